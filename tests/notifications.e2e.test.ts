@@ -4,7 +4,7 @@ import { notificationState } from '#local-backend/mail/notification-state.ts'
 import { outlookSends } from '#local-backend/mail/sending/outlook-sends.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
-import { untilLoadedAnew } from './support/app/reload-page.ts'
+import { waitForReload } from './support/app/reload-page.ts'
 import { composeData } from './support/compose-data.ts'
 import { dataOf } from './support/data-of.ts'
 import { startNoticeService } from './support/desktop/notice-service.ts'
@@ -60,7 +60,7 @@ test('with a hidden window, the desktop shows a notice of new mail, and a click 
   await page().evaluate(folder => vedovudBridge.mail.updateFolder(folder), inbox)
   await desktop.waitForNotice('Ben: Tea')
   // Clicks the notice while the page is being reloaded, which takes a second.
-  const loadedAnew = untilLoadedAnew(app)
+  const loadedAnew = waitForReload(app)
   await page().evaluate(`addEventListener('beforeunload', () => {
     const end = performance.now() + 1000
     while (performance.now() < end);

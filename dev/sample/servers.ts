@@ -13,8 +13,8 @@ import { type BackendOptions, type LocalBackend, startLocalBackend } from '#loca
 import type { UserStore } from '#local-backend/store/user-store.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { type SampleImapServer, startImapServer } from './imap-server.ts'
-import { postponeSampleMail } from './put-off-mail.ts'
 import { composeDeliveredMail, parseReceivedMail } from './raw-message.ts'
+import { postponeSampleMail } from './scheduled-and-snoozed-mail.ts'
 import { startSmtpServer } from './smtp-server.ts'
 
 export type SampleServers = AsyncDisposable &

@@ -19,8 +19,8 @@ const closeOpen = async (): Promise<void> => {
 let closing = Promise.resolve()
 
 /**
- * Vitest does this after each file; a script that uses the same support does it at its end. A script that was ended by a
- * signal comes there too, and waits until all is closed.
+ * Closes everything that is open. Vitest calls this after each file. A script that uses the same helpers calls it at
+ * its end, also after a signal, and waits until everything is closed.
  */
 export const closeAll = (): Promise<void> => {
   closing = closing.catch(() => undefined).then(closeOpen)
@@ -28,7 +28,7 @@ export const closeAll = (): Promise<void> => {
 }
 
 const interruption = new AbortController()
-/** Whoever ends a script knows why it fails. */
+/** Aborted when a signal ends the script, which then needs no error message. */
 export const interrupted = interruption.signal
 
 if (process.env.VITEST) afterAll(closeAll)
@@ -39,7 +39,10 @@ else
       void closeAll().finally(() => process.exit(1))
     })
 
-/** Closes something after the test that opened it, or at the end when a hook opened it. Newest first. */
+/**
+ * Closes something after the test that opened it, or after the whole file if a hook opened it. The newest is closed
+ * first.
+ */
 export const afterUse = (close: Closing): void => {
   if (TestRunner.getCurrentTest()) onTestFinished(async () => void (await close()))
   else openSinceStart.push(close)

@@ -1,5 +1,5 @@
-// Addresses that a window writes and the main process reads. Both must parse them alike, so the same table is read in
-// Node and in the browser.
+// Addresses that a window writes and the main process reads. Both must parse them in the same way, so the tests in Node
+// and in the browser share this table.
 
 import {
   agentPagedAssetsFromProxyUrl,
@@ -15,7 +15,7 @@ import { fromWebAddress, toWebAddress } from '#shared/bridge/own-schemes.ts'
 const SERVE = '/api/agent_sandbox/serve'
 const SLIDE_HOST = 'vedovud-agent-file://qev-slide_serve'
 
-/** As frames ask for them: the browser parses the web form and sends it on. */
+/** Returns the address as a frame would request it, after the browser has parsed it. */
 const throughFrame = (address: string): string => fromWebAddress(new URL(toWebAddress(address)).href)
 
 const readFile = (address: string) => {
@@ -33,7 +33,7 @@ const readWidget = (html: string) => {
   return address && widgetDocFromProxyUrl(throughFrame(address))
 }
 
-/** What was asked, what came back, and what should have. */
+/** Reads all addresses, and returns each with its result and the expected one. */
 export const readAgentFileAddresses = () => {
   const files: Record<string, string> = {
     'https://a.blob.core.windows.net/c/Größe 1.pdf?sig=a%2Bb&x=1#2':

@@ -19,10 +19,10 @@ type Event = { [Name in keyof AuthEvent]: readonly [Name, ...AuthEvent[Name]] }[
 
 type Question = Readonly<{ options: MessageBoxOptions; answer: (button: number) => void }>
 
-/** What a link of the application carries to it. */
+/** Reads the parameters of a link to the application. */
 const callbackOf = (link: string): AuthCallbackParams => Object.fromEntries(new URL(link).searchParams)
 
-/** The sign-in of one user on one machine, with a backend, a browser that follows pages and a message box. */
+/** Opens the sign-in of one user on one computer, with a backend, a browser that follows pages, and a message box. */
 export const openAuthWorld = async () => {
   const userDataFolder = temporaryFolder()
   appFacts.moveFolders({ userDataFolder, logsFolder: userDataFolder })
@@ -32,7 +32,7 @@ export const openAuthWorld = async () => {
   setTracker({ track: (...event) => void tracked.push(event) })
   afterUse(() => setTracker(undefined))
 
-  /** As after a start of the application. */
+  /** Creates the sign-in service, as a start of the application does. */
   const start = (
     variables: Readonly<Record<string, string>> = {},
     { isPackaged = false, keychain = testKeychain, hasBrowser = true } = {},
@@ -41,7 +41,7 @@ export const openAuthWorld = async () => {
     const launch = { variables: { APP_ENV: 'localhost', ...variables }, facts }
     const pages: string[] = []
     const questions: Question[] = []
-    /** Who was signed in each time. */
+    /** The signed-in users at the times when drafts were stored. */
     const storedDrafts: (string | null)[] = []
     const auth = createAuthService({
       environment: new EnvProvider(createLoginEndpoints(backend.port), launch),
@@ -77,11 +77,11 @@ export const openAuthWorld = async () => {
   return { backend, userDataFolder, tracked, start }
 }
 
-/** What the first link of the page would bring to the application. */
+/** Returns the parameters that the first link of a page would bring to the application. */
 export const followPage = async (address: string): Promise<AuthCallbackParams> =>
   callbackOf(await linkOnPage(address))
 
-/** An answer that begins at once and ends when it is released. */
+/** Creates an answer that begins at once and ends when it is released. */
 export const heldAnswer = (answer: Answer) => {
   const { promise, resolve } = Promise.withResolvers<void>()
   async function* body() {

@@ -3,7 +3,7 @@ import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { mintBindPkce } from '#main/session/bind/bind-flow.ts'
 import { linkOnPage } from './sign-in-page.ts'
 
-/** Starts the bind of a Gmail mailbox, unless `request` says otherwise. */
+/** Begins to add a Gmail account, unless `request` says otherwise. */
 export const startBind = async (api: EmailApiService, request: Partial<BindRequest> = {}) => {
   const { verifier, challenge } = mintBindPkce()
   const started = await api.startOauthBind({
@@ -17,7 +17,7 @@ export const startBind = async (api: EmailApiService, request: Partial<BindReque
   return { ...started, flowRef: started.flowRef ?? '', verifier }
 }
 
-/** Clicks on a consent page, and answers the link with which the browser comes back. */
+/** Clicks on a consent page, and returns the link that leads back to the application. */
 export const answerConsent = async (address: string, choice: 'Allow' | 'Deny'): Promise<URL> => {
   const lastPage = new URL(await linkOnPage(address, choice), address)
   return new URL(await linkOnPage(lastPage.href, 'Open Vedovud'))

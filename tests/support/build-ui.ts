@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 
-/** The application under test shows the UI as its sources are now. */
+/** Builds the UI before the end-to-end tests, so that they test the current sources. */
 export default (): void => {
   execFileSync(process.execPath, [join(import.meta.dirname, '../../dev/tasks/build.mjs')], {
     stdio: 'inherit',

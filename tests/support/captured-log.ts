@@ -5,7 +5,10 @@ import { getLogger, initLogger } from '#main/foundation/logger.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 import { waitFor } from './wait-for.ts'
 
-/** Sends the main log, every level of it, into a file of the test's own. The function reads all that was logged since. */
+/**
+ * Writes the main log, with all its levels, into a separate file. The returned function reads everything that was
+ * logged since.
+ */
 export const captureLog = (): (() => Promise<string>) => {
   const logsDir = temporaryFolder()
   initLogger({ logsDir, level: 'debug' })

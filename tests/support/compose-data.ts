@@ -1,6 +1,6 @@
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 
-/** A short message as the composer hands it over. */
+/** Creates a short message as the composer passes it on. */
 export const composeData = (given: Partial<ComposeEmailData> = {}): ComposeEmailData => ({
   accountId: 'gmail-ada@post.example',
   to: ['Grace <grace@post.example>'],

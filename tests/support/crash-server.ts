@@ -1,7 +1,7 @@
 import { text } from 'node:stream/consumers'
 import { startWebServer } from './web-server.ts'
 
-/** Takes the reports of crashes. The application sends them where `VEDOVUD_CRASH_ADDRESS` says. */
+/** Starts a server for crash reports, whose address goes into `VEDOVUD_CRASH_ADDRESS`. */
 export const startCrashServer = async () => {
   const reports: string[] = []
   const { origin } = await startWebServer((request, response) => {

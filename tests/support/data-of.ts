@@ -1,6 +1,6 @@
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 
-/** Of a call that nothing is to refuse. */
+/** Returns the data of a call, and throws if the call was refused. */
 export const dataOf = async <Data>(call: Promise<IpcResult<Data>>): Promise<Data> => {
   const result = await call
   if (result.success) return result.data

@@ -14,13 +14,13 @@ export type DatabaseThread = Readonly<{
   store: SqliteStorageProxy
   logLines: readonly string[]
   fileOf(user: string): string
-  /** Works on a user's file beside the thread. */
+  /** Opens a user's file beside the thread, for one task. */
   withFile<Result>(user: string, work: (connection: DatabaseSync) => Result): Result
-  /** The first column of each row. */
+  /** Returns the first column of each row. */
   valuesOf(user: string, sql: string, ...values: readonly SQLInputValue[]): readonly unknown[]
 }>
 
-/** The real thread on an empty folder. Both end with the test. */
+/** Starts the real database thread with an empty folder. Both end with the test. */
 export const startDatabaseThread = (): DatabaseThread => {
   const folder = temporaryFolder()
   const logLines: string[] = []
@@ -34,7 +34,7 @@ export const startDatabaseThread = (): DatabaseThread => {
 
   const fileOf = (user: string) => join(folder, 'cache', user, 'offline-mail.db')
   const withFile: DatabaseThread['withFile'] = (user, work) => {
-    // The thread may be writing just now.
+    // With a timeout, because the thread may be writing at the moment.
     const connection = new DatabaseSync(fileOf(user), { timeout: 5000 })
     try {
       return work(connection)

@@ -1,6 +1,6 @@
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 
-/** What a question for the agent can be about. */
+/** An e-mail, as a question for the agent can refer to it. */
 export const ATTACHED_EMAIL = {
   subject: 'Lamps',
   from: 'Ann',

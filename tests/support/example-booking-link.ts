@@ -1,6 +1,6 @@
 import type { SchedulingEventType } from '#shared/types/scheduling.ts'
 
-/** As a new link of the user looks when it comes from the server. */
+/** Creates a booking link as the server returns a new one. */
 export const exampleBookingLink = (fields: Partial<SchedulingEventType> = {}): SchedulingEventType => ({
   id: 'link',
   name: 'Call',

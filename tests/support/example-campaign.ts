@@ -6,7 +6,7 @@ type Benefit = Partial<
 > &
   Readonly<{ entitlement?: string; revalidate_at?: string }>
 
-/** An active campaign without a cap, for a free user. */
+/** Creates the status of an active campaign without a limit, for a free user. */
 export const exampleStatus = ({
   entitlement = 'free',
   usage_state,
@@ -39,7 +39,7 @@ type Invitations = Partial<ReferralOverview['campaign']> &
     copyVariant?: string
   }>
 
-/** Two of ten invitations are accepted, and five people can be invited. */
+/** Creates an overview with two of ten invitations accepted, and five people to invite. */
 export const exampleOverview = ({
   accepted = 2,
   remaining = 8,

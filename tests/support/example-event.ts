@@ -1,6 +1,6 @@
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
-/** An hour on a Monday, in the calendar "team" of a Gmail account. */
+/** Creates an event of an hour on a Monday, in the calendar "team" of a Gmail account. */
 export const exampleEvent = (fields: Partial<CalendarEvent> = {}): CalendarEvent => ({
   id: 'event',
   accountId: 'gmail-a',

@@ -5,7 +5,7 @@ trailer <</Root 1 0 R>>`
 
 const CATALOG = '<</Type/Catalog/Pages 2 0 R>>'
 
-/** The second page is as wide as high, all others are twice as high. */
+/** Creates a PDF whose second page is square, and whose other pages are twice as high as wide. */
 export const pdfOfPages = (pageCount: number): string => {
   const numbers = Array.from({ length: pageCount }, (_, index) => index + 3)
   const kids = numbers.map(number => `${number} 0 R`).join(' ')
@@ -16,7 +16,7 @@ export const pdfOfPages = (pageCount: number): string => {
   ])
 }
 
-/** One page, all black, as a scanner stores it. */
+/** Creates a PDF with one black page, as a scanner stores it. */
 export const scannedPdf = (): string => {
   const rows = `001${'00110101'}${'000101'}${'11'.repeat(7)}${'000000000001'.repeat(2)}`
   const data = `${rows

@@ -1,6 +1,6 @@
 import type { AgentTodo, TodoAgentAction, TodoMeta } from '#shared/types/agent-todo.ts'
 
-/** One that a message asks for. */
+/** Creates a to-do that comes from a message. */
 export const exampleTodo = ({
   meta,
   ...fields
@@ -36,7 +36,7 @@ export const exampleTodo = ({
   meta: { accountEmail: 'ada@example.com', platform: 'gmail', messageId: 'm1', threadId: 't1', ...meta },
 })
 
-/** What the agent offers to do about it. */
+/** Creates an action that the agent offers for a to-do. */
 export const exampleTodoAction = (fields: Partial<TodoAgentAction> = {}): TodoAgentAction => ({
   id: '',
   kind: 'agentic',

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type ListenOptions, type Server } from 'node:net'
 
-// Below the range from which the system picks ports by itself: no connection that opens meanwhile can take it.
+// Below the range from which the system chooses ports for connections, so that none of them can take it.
 const FIRST_PORT = 20_000
 const LAST_PORT = 32_000
 
@@ -15,8 +15,9 @@ const opens = async (server: Server, address: ListenOptions): Promise<boolean> =
 }
 
 /**
- * A program that is told its port takes it only seconds later. Until this process ends no other test is given the same one:
- * it would end up in the windows of another application. The name lies in no folder, and goes with the process.
+ * Reserves a port until this process ends, because a program opens its port only seconds later. Otherwise another test
+ * could get the same port, and connect to the wrong application. The reservation is a socket without a file, which
+ * disappears with the process.
  */
 const reserve = (port: number): Promise<boolean> =>
   opens(createServer().unref(), { path: `\0vedovud-test-port-${port}` })
@@ -37,10 +38,10 @@ const findNeighbours = async (count: number): Promise<number> => {
 }
 
 /**
- * A loopback port on which nobody listens, for programs that have to be told theirs, or that start again on the same one.
- * Own servers listen on port 0.
+ * Returns a free loopback port, for programs that need to be told their port, or that restart on the same one. The
+ * tests' own servers listen on port 0 instead.
  */
 export const freePort = (): Promise<number> => findNeighbours(1)
 
-/** The first of two neighbouring ones, which a local backend takes. */
+/** Returns the first of two free neighbouring ports, which a local backend needs. */
 export const freePortPair = (): Promise<number> => findNeighbours(2)

@@ -3,7 +3,7 @@ import type { Clock } from '#main/foundation/clock.ts'
 
 type Timer = Readonly<{ dueAt: number; fire: () => void }>
 
-/** Stands still until the test moves it. */
+/** Creates a clock that stands still until the test moves it. */
 export const manualClock = (startsAt = Date.now()) => {
   let now = startsAt
   const timers = new Set<Timer>()
@@ -20,7 +20,7 @@ export const manualClock = (startsAt = Date.now()) => {
   return {
     ...clock,
     armedDelays: () => inOrder().map(({ dueAt }) => dueAt - now),
-    /** Promises that need no input or output settle between two timers. */
+    /** Moves the clock. Promises that need no input or output settle between two timers. */
     async advance(ms: number): Promise<void> {
       const end = now + ms
       for (;;) {

@@ -4,11 +4,11 @@ import { channelOf } from '#shared/bridge/table.ts'
 type MemoryHost = Readonly<{
   host: PageHost
   push: (channel: string, payload: unknown) => void
-  /** Whether the window, asked to store what is being typed, had to say that words would be lost. */
+  /** Asks the window to store what is being typed, and returns whether text would be lost. */
   wouldQuitLoseWords: (isCertain?: boolean) => Promise<boolean>
 }>
 
-/** Joins a page's bridge to the main process within one process. Values cross as copies, as they do between two. */
+/** Connects a page's bridge to the main process within one process. Values are copied, as between two processes. */
 export const createMemoryHost = (
   call: PageHost['call'],
   startValues: PageHost['startValues'] = {},
@@ -40,8 +40,9 @@ export const createMemoryHost = (
 const pushesToEarlierBridges: MemoryHost['push'][] = []
 
 /**
- * For tests that share a page: each opens its own bridge, but some state lasts as long as the page, and listens to the
- * bridge that it has begun with. It hears all later pushes too, and knows nothing of the network when a test begins.
+ * Creates a host for tests that share a page. Each test opens its own bridge, but some state lasts as long as the page
+ * and listens to the first bridge. That one also gets all later pushes, and does not know the state of the network when
+ * a test begins.
  */
 export const createSharedPageHost = (...settings: Parameters<typeof createMemoryHost>): MemoryHost => {
   const memoryHost = createMemoryHost(...settings)

@@ -1,4 +1,4 @@
-/** In place of a page's local storage. */
+/** Creates a replacement for a page's local storage. */
 export const createMemoryStorage = (): Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> => {
   const values = new Map<string, string>()
   return {

@@ -8,7 +8,7 @@ export const MODEL_KEY = 'sk-hunter2'
 export type ChatRequest = Readonly<{ model: string; messages: readonly Readonly<{ content: string }>[] }>
 export type ModelConduct = (response: ServerResponse, asked: ChatRequest, request: IncomingMessage) => unknown
 
-/** A language model on loopback that says what a test wants. */
+/** Starts a language model on loopback that answers as the test says. */
 export const startModelEndpoint = async (
   conduct: ModelConduct,
   silenceMs = 60_000,
@@ -24,6 +24,6 @@ export const startModelEndpoint = async (
   return model && { ...model, silenceMs }
 }
 
-/** One piece of the answer. */
+/** Sends one piece of the answer. */
 export const sayPiece = (response: ServerResponse, text: string): boolean =>
   response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`)

@@ -11,7 +11,10 @@ import { waitFor } from './wait-for.ts'
 type Start = Partial<Pick<HomeCollaborators, 'agentRecentsStore'>> &
   Readonly<{ userId?: string; clock?: Clock }>
 
-/** What is behind the agent's home, on real files and with a backend. `start` is a start of the application. */
+/**
+ * Opens the service behind the agent's home, with real files and a backend. `start` does what a start of the
+ * application does.
+ */
 export const openAgentHome = async () => {
   const { backend, auth, environment } = await openMailApi({ messagesPerMailbox: 1 })
   const userDataPath = temporaryFolder()
@@ -37,7 +40,7 @@ export const openAgentHome = async () => {
   }
 }
 
-/** The same with the application started, for tests of the suggested to-dos. */
+/** Does the same and starts the service, for tests of the suggested to-dos. */
 export const openTodoFeed = async (options?: Readonly<{ clock?: Clock }>) => {
   const opened = await openAgentHome()
   const { todos } = opened
@@ -46,7 +49,7 @@ export const openTodoFeed = async (options?: Readonly<{ clock?: Clock }>) => {
   return {
     ...opened,
     home: opened.start(options),
-    /** As the server suggests it. */
+    /** The to-do as the server suggests it. */
     todo,
     untilWaiting: () => waitFor('the server to hold a wait', () => todos.waits === 1),
     untilAlone: () => waitFor('the server to hold nothing', () => todos.waits === 0),

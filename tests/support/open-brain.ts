@@ -8,7 +8,10 @@ import { waitFor } from './wait-for.ts'
 
 const EVENTS = ['updated', 'refreshState', 'rebuildState', 'learningToast'] as const
 
-/** What the assistant has learned, on real files and with a backend behind it. `start` is a start of the application. */
+/**
+ * Opens the service for what the assistant has learned, with real files and a backend. `start` does what a start of the
+ * application does.
+ */
 export const openBrain = async (timing: Partial<BrainTiming> = {}) => {
   const { backend, auth, environment } = await openMailApi({ messagesPerMailbox: 1 })
   const userDataPath = temporaryFolder()
@@ -26,14 +29,14 @@ export const openBrain = async (timing: Partial<BrainTiming> = {}) => {
     return {
       ...brain,
       heard,
-      /** The texts and ids of one section as the device has it. */
+      /** Returns the texts and ids in one section of the device's copy. */
       async readItems(sectionId = 'how-you-write') {
         const { persona } = await brain.getCached()
         const sections = (persona?.profile?.sections ?? []) as readonly Section[]
         const section = sections.find(({ id }) => id === sectionId)
         return section?.rows ?? section?.cards ?? []
       },
-      /** One refresh can follow another. */
+      /** Waits for the last refresh, because one can follow another. */
       untilRefreshed: () => waitFor('the last refresh to end', () => !isRefreshing),
     }
   }

@@ -8,7 +8,7 @@ import { startBackend } from './local-backend.ts'
 
 type CalendarApiOptions = SampleOptions & Readonly<{ imapCalendars?: ImapCalendars }>
 
-/** The client of the calendar API for somebody who is signed in, and the backend that it asks. */
+/** Opens the client of the calendar API for a signed-in user, with its backend. */
 export const openCalendarApi = async ({ imapCalendars, ...sample }: CalendarApiOptions = {}) => {
   const backend = await startBackend({ messagesPerMailbox: 1, ...sample })
   let sessionId: string | null = backend.store.of(sessions).open()
@@ -23,7 +23,7 @@ export const openCalendarApi = async ({ imapCalendars, ...sample }: CalendarApiO
     signOut() {
       sessionId = null
     },
-    /** Settles the next request to the endpoint, which then changes nothing. */
+    /** Answers the next request to an endpoint, which then changes nothing. */
     answerNext(endpoint: Endpoint, answer: object, status = 200) {
       const given: Answer = 'body' in answer ? (answer as Answer) : json(answer, status)
       backend.faults.plan(endpoint, { answer: given })

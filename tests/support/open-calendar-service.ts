@@ -4,7 +4,7 @@ import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
 import { startDatabaseThread } from './database-thread.ts'
 import { openCalendarApi } from './open-calendar-api.ts'
 
-/** The calendar service between a real backend and a real database thread, with the file of "ada" open. */
+/** Opens the calendar service with a real backend and a real database thread, for the user "ada". */
 export const openCalendarService = async () => {
   const opened = await openCalendarApi()
   const database = startDatabaseThread()

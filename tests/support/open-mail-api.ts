@@ -15,10 +15,10 @@ import { testKeychain } from './test-keychain.ts'
 export type MailApiOptions = SampleOptions &
   Readonly<{ keychain?: CredentialKeychain; createRuntime?: CreateNativeMailRuntime }>
 
-/** A watcher's requests would come into every test that takes a second. */
+/** Creates a runtime without the watcher for new mail, whose requests would disturb every test that takes a second. */
 const createUnwatchedRuntime: CreateNativeMailRuntime = start => new NativeMailRuntime(start)
 
-/** The client of the mail API for somebody who is signed in, with a backend and its mail behind it. */
+/** Opens the client of the mail API for a signed-in user, with a backend and its mail. */
 export const openMailApi = async ({
   keychain = testKeychain,
   createRuntime = createUnwatchedRuntime,
@@ -39,7 +39,7 @@ export const openMailApi = async ({
   return {
     ...access,
     backend,
-    /** The same access for the person at this computer, who gets no sample data. */
+    /** Returns the same access for the user of "Your own mail", who gets no sample data. */
     asOwnUser() {
       const ownSessionId = backend.users.own?.of(sessions).open() ?? null
       const ownAccess = { ...access, auth: { getSessionId: () => ownSessionId } }

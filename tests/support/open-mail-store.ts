@@ -5,7 +5,7 @@ import type { Log, LogWriter } from '#shared/types/log.ts'
 import { afterUse } from './after-use.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
-/** A user's store on a real file, in this thread. It closes with the test. */
+/** Opens a user's store on a real file, in this thread. It closes with the test. */
 export const openStore = (now?: () => number, elapsedMs = now) => {
   const logLines: string[] = []
   const note: LogWriter = (...words) => void logLines.push(toLogLine(...words))
@@ -28,7 +28,7 @@ export const openStore = (now?: () => number, elapsedMs = now) => {
     store,
     logLines,
     rows,
-    /** The first column of each row. */
+    /** Returns the first column of each row. */
     values: (sql: string, ...values: readonly SQLInputValue[]) =>
       rows(sql, ...values).map(row => Object.values(row)[0]),
     insert: (table: string, row: Readonly<Record<string, SQLInputValue>>) => {
@@ -44,7 +44,7 @@ export type OpenedStore = ReturnType<typeof openStore>
 
 let operations = 0
 
-/** A waiting change of account "a". */
+/** Creates a waiting change of account "a". */
 export const queuedChange = (
   op_type: string,
   apply: object,

@@ -3,7 +3,7 @@ import { afterUse } from './after-use.ts'
 import { openMailApi } from './open-mail-api.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
-/** The team chat of the sample user. `start` is a start of the application. */
+/** Opens the team chat of the sample user. `start` does what a start of the application does. */
 export const openTeamChat = async () => {
   const { backend, auth, environment } = await openMailApi({ messagesPerMailbox: 1 })
   const userDataPath = temporaryFolder()

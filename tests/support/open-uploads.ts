@@ -11,7 +11,7 @@ import { afterUse } from './after-use.ts'
 import { startBackend } from './local-backend.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
-/** A machine with one log, and a backend with a blob store that takes it. */
+/** Opens the upload of logs, with one log and a backend that stores it. */
 export const openUploads = async () => {
   const backend = await startBackend()
   const folder = temporaryFolder()
@@ -28,10 +28,10 @@ export const openUploads = async () => {
     environment: new EnvProvider(createLoginEndpoints(backend.port), launch),
     session: backend.store.of(sessions).open(),
     tracked,
-    /** The archives that still lie on the disk. */
+    /** Returns the archives that are still on the disk. */
     leftovers: () => readdirSync(facts.temporaryFolder),
     temporaryFolder: facts.temporaryFolder,
-    /** What the blob store has under this path. */
+    /** Returns the files of the archive that the blob store has under this path. */
     async readArchive(blobPath = ''): Promise<Readonly<Record<string, Uint8Array>>> {
       const file = findStoredFile(backend.store, blobPath)
       const archive = file && (await readFileBytes(backend.store, file))

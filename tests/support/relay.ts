@@ -8,7 +8,7 @@ import { afterUse } from './after-use.ts'
 const REQUEST_LINE = /^[A-Z]+ \S+ HTTP\/1\.1\r\n/
 const HOST_LINE = /\r\nhost: [^\r]+/i
 
-/** The local backend answers only to its own name, and an application asks for that of the relay. */
+/** Replaces the relay's host name in a request, because the local backend answers only to its own. */
 const nameHost = (host: string) =>
   new Transform({
     transform(piece: Buffer, _, done) {
@@ -19,11 +19,11 @@ const nameHost = (host: string) =>
   })
 
 /**
- * The line between an application and the local backend, with everything that happens to one. The application is told
- * `origin` in place of the backend's.
+ * A connection between an application and the local backend that can be slow, break or hang. The application gets
+ * `origin` instead of the backend's.
  */
 export class Relay {
-  /** So long takes each piece of data, one after the other: a slow line. */
+  /** How long each piece of data takes, one after another. */
   delayMs = 0
   readonly #backendPort: number
   readonly #server = createServer(client => this.#connect(client))
@@ -49,22 +49,22 @@ export class Relay {
     return `http://127.0.0.1:${this.port}`
   }
 
-  /** How often an application has connected, also while the line was down. */
+  /** The number of connections so far, also while the relay was down. */
   get connections(): number {
     return this.#accepted
   }
 
-  /** In both directions. */
+  /** The number of bytes so far, in both directions. */
   get carriedBytes(): number {
     return this.#carriedBytes
   }
 
-  /** Ends what is connected. Whoever connects again gets through. */
+  /** Closes all connections. New ones are possible. */
   cut(): void {
     for (const socket of this.#sockets) socket.destroy()
   }
 
-  /** Cuts, and lets nobody through until the function that it answers is called. */
+  /** Closes all connections, and refuses new ones until the returned function is called. */
   takeDown(): () => void {
     this.#isDown = true
     this.cut()
@@ -73,7 +73,7 @@ export class Relay {
     }
   }
 
-  /** Nothing breaks and nothing arrives, until the function that it answers lets everything through. */
+  /** Keeps the connections open but passes nothing on, until the returned function is called. */
   freeze(): () => void {
     const frozen = Promise.withResolvers<void>()
     this.#frozen = frozen
@@ -100,7 +100,7 @@ export class Relay {
       this.#sockets.add(socket)
       socket.once('close', () => this.#sockets.delete(socket))
     }
-    // Either end may go at any time; the pipeline then closes the other.
+    // Each end can close at any time. The pipeline then closes the other.
     void Promise.allSettled([
       pipeline(client, nameHost(`127.0.0.1:${this.#backendPort}`), this.#holdBack(), backend),
       pipeline(backend, this.#holdBack(), client),

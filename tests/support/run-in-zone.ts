@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
 
 /**
- * What the expression gives in a process of that time zone, which is fixed at its start. `module` is the address of
- * the module that it calls `rules`.
+ * Returns the value of an expression in a process with another time zone, which can only be set at its start. The
+ * expression can use the exports of `module` as `rules`.
  */
 export const runInZone = (zone: string, module: URL, expression: string): unknown => {
   const script = `import * as rules from ${JSON.stringify(module.href)}; console.log(JSON.stringify(${expression}))`

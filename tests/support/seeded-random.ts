@@ -1,4 +1,4 @@
-/** The same choices for the same seed, so that a failure can be seen again. */
+/** Makes the same random choices for the same seed, so that a failure can be repeated. */
 export const seededRandom = (seed: number) => {
   let state = seed
   const next = (): number => {

@@ -1,4 +1,4 @@
-/** What a click on the backend's page opens: on the first link whose text begins with `text`. */
+/** Returns the address of the first link on a page of the backend whose text begins with `text`. */
 export const linkOnPage = async (address: string, text = ''): Promise<string> => {
   const page = await (await fetch(address)).text()
   const [, link] = new RegExp(`href="([^"]+)">${RegExp.escape(text)}`).exec(page) ?? []

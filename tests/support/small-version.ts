@@ -8,7 +8,10 @@ export const writeFiles = (folder: string, files: Readonly<Record<string, string
   }
 }
 
-/** An installed version of the application, as small as one can be. Its program runs when it is tried out. */
+/**
+ * Creates an installed version of the application with as few files as possible. `program` runs when the version is
+ * tried.
+ */
 export const createVersion = (folder: string, version: string, program = '') =>
   writeFiles(folder, {
     node: `#!/bin/sh\nexec '${process.execPath}' "$@"\n`,

@@ -1,10 +1,13 @@
 import { afterUse } from './after-use.ts'
 
 const TICK_MS = 100
-/** Even a busy machine lets the process run as often as this. */
+/** The process runs at least once in this time, even on a busy machine. */
 const LONGEST_TICK_MS = 1000
 
-/** Answers how long it has run. It stands still while the machine lets no process run, as when it sleeps. */
+/**
+ * Starts a stopwatch, and returns a function for its time. It stands still while the machine runs no process, as when
+ * it sleeps.
+ */
 export const startStopwatch = (): (() => number) => {
   let elapsedMs = 0
   let last = performance.now()

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterUse } from './after-use.ts'
 
-/** An empty folder that goes away with the test. */
+/** Creates an empty folder that is deleted after the test. */
 export const temporaryFolder = (): string => {
   const folder = mkdtempSync(join(tmpdir(), 'vedovud-'))
   afterUse(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))

@@ -1,4 +1,4 @@
-// What all tests of one run share: it starts before the first and ends after the last.
+// Starts what all tests of a run share before the first test, and ends it after the last.
 
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -18,10 +18,10 @@ declare module 'vitest' {
 export default async ({ provide }: TestProject): Promise<() => Promise<void>> => {
   rmSync(FAILURES_FOLDER, { recursive: true, force: true })
   const folder = mkdtempSync(join(tmpdir(), 'vedovud-run-'))
-  // Also for what programs under test leave behind when they are killed.
+  // Programs under test also use this folder, so that nothing is left when they are killed.
   process.env.TMPDIR = join(folder, 'tmp')
   mkdirSync(process.env.TMPDIR)
-  // Every process and thread of the run begins with what an earlier one has compiled.
+  // Shares the compiled code between all processes and threads of the run.
   process.env.NODE_COMPILE_CACHE = join(folder, 'compile-cache')
   const certificates = createCertificates(join(folder, 'certificates'))
   const { close, ...imapServer } = await startDovecot(folder, certificates)

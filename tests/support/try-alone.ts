@@ -5,7 +5,7 @@ type ContextOf<File extends ActionFile> =
     ? Readonly<{ context: Omit<Parameters<File>[0], 'actions'>; actions: Partial<Actions> }>
     : never
 
-/** Sets up one file of a store. Of the files that it builds on it calls these actions only. */
+/** Sets up one file of a store. It can call only the given actions of the files that it builds on. */
 export const tryAlone = <File extends ActionFile>(
   createActions: File,
   context: ContextOf<File>['context'],

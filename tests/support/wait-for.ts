@@ -3,8 +3,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 const PAUSE_MS = 20
 
 /**
- * Waits until the condition gives something other than false, null or undefined, and returns it. A condition that never
- * ends fails in time as well. Reads as a sentence: `waitFor('the window to close', () => window.isClosed())`.
+ * Waits until the condition returns something other than false, null or undefined, and returns that. Also fails in time
+ * if the condition itself hangs. Reads as a sentence: `waitFor('the window to close', () => window.isClosed())`.
  */
 export const waitFor = async <Answer>(
   what: string,

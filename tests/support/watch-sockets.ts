@@ -7,14 +7,14 @@ const NEW_SOCKET_CHANNEL = 'net.client.socket'
 const breakOff = (socket: Socket) =>
   socket.destroy(Object.assign(new Error('connect ENETUNREACH'), { code: 'ENETUNREACH', syscall: 'connect' }))
 
-/** Sees every connection that this process opens from now on, whatever its protocol. */
+/** Records every connection that this process opens from now on, whatever its protocol. */
 export const watchSockets = () => {
   const sockets: Socket[] = []
   let isNetworkAway = false
   const onSocket = (message: unknown) => {
     const { socket } = message as { socket: Socket }
     sockets.push(socket)
-    // Its owner has no error listener yet.
+    // Breaks the socket a moment later, because its owner has no error listener yet.
     if (isNetworkAway) process.nextTick(breakOff, socket)
   }
   subscribe(NEW_SOCKET_CHANNEL, onSocket)
@@ -22,11 +22,11 @@ export const watchSockets = () => {
   const listOpen = () => sockets.filter(socket => !socket.destroyed)
 
   return {
-    /** Also those that have failed or ended. */
+    /** Returns the number of opened connections, including failed and closed ones. */
     countOpened: () => sockets.length,
     listOpenPorts: () => listOpen().map(socket => socket.remotePort),
 
-    /** Open connections break and new ones fail. Answers the function that brings the network back. */
+    /** Breaks open connections and lets new ones fail, until the returned function is called. */
     cutNetwork(): () => void {
       isNetworkAway = true
       for (const socket of listOpen()) socket.destroy()

@@ -3,7 +3,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterUse } from './after-use.ts'
 
-/** On loopback. It ends with the test, whoever is still connected. */
+/** Starts a web server on loopback. It ends with the test, also if there are open connections. */
 export const startWebServer = async (answer: RequestListener) => {
   const server = createServer(answer).listen(0, '127.0.0.1')
   afterUse(() => server.close().closeAllConnections())

@@ -1,18 +1,21 @@
-// Where something that must stay secret can be read.
+// Looks for secrets in files and other texts.
 
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 
 export type WrittenText = Readonly<{ place: string; text: string }>
 
-/** All files below the folder. Each byte is one character. */
+/** Reads all files in a folder. Each byte becomes one character. */
 export const readFiles = (folder: string): readonly WrittenText[] =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
     .map(path => ({ place: relative(folder, path), text: readFileSync(path, 'latin1') }))
 
-/** Such as "hunter2 in logs/app.log". The browser also writes two bytes for each character. */
+/**
+ * Returns lines such as "hunter2 in logs/app.log". Also finds secrets with two bytes for each character, as the browser
+ * writes them.
+ */
 export const findSecrets = (texts: readonly WrittenText[], secrets: readonly string[]): readonly string[] =>
   texts.flatMap(({ place, text }) =>
     secrets

@@ -27,7 +27,7 @@ export const toolCall = (id: string, name: string, args: unknown = {}): AgentToo
   args: typeof args === 'string' ? args : JSON.stringify(args),
 })
 
-/** Its id is that of the call with an "r" in front. */
+/** Creates the result of a tool call. Its id is that of the call with an "r" in front. */
 export const toolResult = (
   callId: string,
   content: unknown = 'Done.',

@@ -19,7 +19,7 @@ type TranscriptEvent = Readonly<{
 
 const SOCKET_PATH = '/ws/strovane_sandbox/v1'
 
-/** Speaks with the scripted agent without the application's own client. */
+/** Talks to the scripted agent without the application's own client. */
 export class RawAgentSocket {
   readonly frames: Frame[] = []
   readonly #socket: WebSocket
@@ -33,12 +33,12 @@ export class RawAgentSocket {
     afterUse(() => this.#socket.terminate())
   }
 
-  /** Why it did not open. */
+  /** Resolves with the reason why the connection did not open. */
   failure(): Promise<string> {
     return this.#failure.promise
   }
 
-  /** Its close code. */
+  /** Resolves with the close code. */
   async closed(): Promise<number> {
     const [code] = await once(this.#socket, 'close')
     return code
@@ -53,21 +53,21 @@ export class RawAgentSocket {
     this.send('sys.attach', { tab_id: randomUUID(), version: '1', intent: 'user_action', ...payload })
   }
 
-  /** Answers the id of the ask. */
+  /** Sends a prompt and returns its id. */
   ask(text: string, more: object = {}): string {
     const askId = randomUUID()
     this.send('qev.ask', { ask_id: askId, parts: [{ type: 'text', text }], ...more })
     return askId
   }
 
-  /** The first frame that has these fields, also when it has come already. */
+  /** Resolves with the first frame that has these fields, also if it has already arrived. */
   next(type: string, fields: Readonly<Record<string, unknown>> = {}): Promise<Frame['payload']> {
     const isMeant = ({ payload, ...frame }: Frame) =>
       frame.type === type && Object.entries(fields).every(([name, value]) => payload[name] === value)
     return waitFor(`a frame ${type}`, () => this.frames.find(isMeant)?.payload)
   }
 
-  /** Those of the transcript, in order. */
+  /** The events of the transcript so far, in order. */
   get events(): TranscriptEvent[] {
     return this.frames
       .filter(({ type }) => type === 'oc.event')
@@ -75,7 +75,7 @@ export class RawAgentSocket {
   }
 }
 
-/** What the agent has said, as an application puts it together from the events of one connection after the other. */
+/** Returns the agent's answers, as an application puts them together from the events of consecutive connections. */
 export const foldAnswers = (sockets: readonly Pick<RawAgentSocket, 'events'>[]): string[] => {
   const answers = new Map<string, string>()
   for (const { type, message_id: id, delta, field_value: value } of sockets.flatMap(({ events }) => events)) {

@@ -1,9 +1,12 @@
 import axe, { type AxeResults } from 'axe-core'
 import type { Page } from 'playwright'
 
-/** One line for each element with a serious or critical fault. A mail's own markup, in its frame, is its sender's. */
+/**
+ * Returns a line for each element with a serious or critical accessibility problem. Leaves out the mail in its frame,
+ * whose markup comes from the sender.
+ */
 export const findAccessibilityFaults = async (page: Page): Promise<readonly string[]> => {
-  // Colours are not final while they fade. What moves by itself has heard of the preference at the next frame.
+  // Without reduced motion, colours could be measured while they fade. The preference takes effect with the next frame.
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.evaluate('new Promise(requestAnimationFrame)')
   await page.evaluate(`document.getAnimations()

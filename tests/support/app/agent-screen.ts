@@ -2,7 +2,7 @@ import type { Locator } from 'playwright'
 import { waitFor } from '../wait-for.ts'
 import type { MailScreen } from './mail-screen.ts'
 
-/** The agent's own screen in the running application. After the sign-in. */
+/** Finds and operates the agent's screen in the running application. Needs a signed-in user. */
 export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
   const page = () => app.page()
   const transcript = () => page().getByRole('region', { name: 'Conversation', exact: true })
@@ -17,9 +17,9 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
       .filter({ has: page().getByText(name, { exact: true }) })
       .first()
 
-  /** Gives the first answer to whatever the agent asks for at the moment. */
+  /** Answers what the agent is asking at the moment with the first choice. */
   const answerRequest = async (): Promise<void> => {
-    // What is there now can be gone in the next moment.
+    // A short limit, because the question can close at any moment.
     const soon = { timeout: 2000 }
     for (const name of ['Allow once', 'Skip', 'Send answers'])
       if (await button(name).isVisible()) await button(name).click(soon)
@@ -42,25 +42,25 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
     page,
     transcript,
     question,
-    /** The box in which the user writes, with all that belongs to it. */
+    /** Finds the composer for prompts, with its buttons. */
     composer: () => page().locator('.agent-prompt'),
     box,
-    /** Beside the conversation: one file, or all of them. */
+    /** Finds the pane beside the conversation, which shows one file or the list of them. */
     sidePane: (title: string) => page().getByRole('region', { name: title, exact: true }),
-    /** In the transcript. */
+    /** Finds a delivered file in the transcript. */
     deliveredFile: (name: string): Locator =>
       transcript()
         .getByRole('listitem')
         .filter({ has: page().getByRole('button', { name, exact: true }) }),
 
-    /** Settles when the composer of the new conversation is there. */
+    /** Opens a new conversation, and waits for its composer. */
     async newChat(): Promise<void> {
       await button('New conversation').click()
       await transcript().getByText('What can I do for you?').waitFor()
     },
     pastConversation,
     openPast: (name: string) => pastConversation(name).getByRole('button').first().click(),
-    /** Settles when the agent has answered so many messages, whatever it asks for meanwhile. */
+    /** Waits until the agent has answered that many messages, and answers its questions meanwhile. */
     async untilAnswered(count = 1): Promise<void> {
       const answers = transcript().getByRole('button', { name: 'Good answer' })
       await waitFor('the answer', async () => {
@@ -70,9 +70,9 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
     },
 
     open: () => button('Vedovud Agent').click(),
-    /** In the open conversation. On the home it begins one. */
+    /** Sends a prompt in the open conversation. On the home this begins a new one. */
     ask,
-    /** Leaves the open conversation for a new one. */
+    /** Sends a prompt in a new conversation. */
     async start(prompt: string): Promise<void> {
       await box().waitFor()
       if (await button('Back to home').isVisible()) await button('Back to home').click()

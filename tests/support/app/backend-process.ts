@@ -6,14 +6,17 @@ import { freePortPair } from '../free-port.ts'
 
 const ENTRY = join(import.meta.dirname, '../../../local-backend/main.ts')
 
-/** The local backend as `npm start` runs it, for tests that kill it. A start that fails rejects with what it has said. */
+/**
+ * Runs the local backend as a process, for tests that kill it. If the start fails, it rejects with the process's
+ * output.
+ */
 export const runBackendProcess = async (
   dataFolder: string,
   givenPort?: number,
   environment: NodeJS.ProcessEnv = {},
 ) => {
   const port = givenPort ?? (await freePortPair())
-  // It ends with this process, also when that is killed.
+  // `setpriv` makes the program end with this process, also when this one is killed.
   const child = spawn('setpriv', ['--pdeathsig', 'TERM', process.execPath, ENTRY], {
     env: { ...environment, VEDOVUD_BACKEND_DATA_DIR: dataFolder, VEDOVUD_PLATFORM_PORT: String(port) },
     stdio: ['ignore', 'pipe', 'pipe'],

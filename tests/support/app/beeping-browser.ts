@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 
-/** A browser whose microphone beeps, as the value of `VEDOVUD_BROWSER`. */
+/** Writes a script that starts the browser with a beeping microphone. Returns the value for `VEDOVUD_BROWSER`. */
 export const writeBeepingBrowser = (): string => {
   const script = join(temporaryFolder(), 'browser.sh')
   writeFileSync(script, `#!/bin/sh\nexec '${findBrowser()}' --use-fake-device-for-media-stream "$@"`, {

@@ -1,4 +1,4 @@
-// The reading frame in a window of the application's runtime, under its content policy and with a profile of its own.
+// Opens the reading frame in a window of the application's runtime, with its content policy and a separate profile.
 
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -20,13 +20,13 @@ type WindowOptions = Readonly<{ predictsNetwork?: boolean }>
 
 export type BodyFrameWindow = Awaited<ReturnType<typeof openBodyFrameWindow>>
 
-/** Leads to this machine, which browsers treat unlike any other when its address is given. */
+/** A host name for this machine, because browsers treat its address differently from that of other servers. */
 export const PICTURE_HOST = 'pictures.example'
 
 const PICTURE =
   '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50"><circle cx="35" cy="25" r="25" fill="teal"/></svg>'
 
-/** Answers the folder of the built page. */
+/** Builds the page, and returns its folder. */
 export const buildBodyFramePage = async (): Promise<string> => {
   const outDir = temporaryFolder()
   await build({
@@ -93,23 +93,23 @@ export const openBodyFrameWindow = async (uiFolder: string, options: WindowOptio
     page,
     bridgeCalls,
     requestedParts,
-    /** Settles when the mail shows, before its pictures have loaded. */
+    /** Shows a mail, and resolves before its pictures have loaded. */
     show: (mail: ShownMail) =>
       page.evaluate(`show(${JSON.stringify({ id: 'mail', accountId: 'account', ...mail })})`),
-    /** Settles when the open mail has been drawn in it. */
+    /** Changes the system's theme, and waits until the open mail has been redrawn. */
     async setSystemTheme(colorScheme: 'light' | 'dark') {
       await page.emulateMedia({ colorScheme })
       await waitFor(`the ${colorScheme} mail`, () => page.evaluate(`hasLoadedTheme('${colorScheme}')`))
     },
-    /** The events of the frame since the last call, each as name and payload. */
+    /** Returns the events of the frame since the last call, each as name and payload. */
     takeEvents: () => page.evaluate<unknown[][]>('takeEvents()'),
-    /** A property of an element of the mail, such as "innerText". */
+    /** Reads a property of an element in the mail, such as "innerText". */
     read: <Value>(selector: string, property: string) =>
       page.evaluate<Value>(`findInFrame(${JSON.stringify(selector)})?.${property}`),
     async click(selector: string, button: 'left' | 'middle' = 'left') {
       await page.mouse.click(...(await locate(selector)), { button })
     },
-    /** Ends the browser, which completes its log. */
+    /** Ends the browser, which completes its log, and returns the log. */
     async closeAndReadNetworkLog(): Promise<NetworkLog> {
       await runtime.close()
       return JSON.parse(readFileSync(networkLog, 'utf8'))

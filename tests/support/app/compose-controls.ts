@@ -1,4 +1,4 @@
-// The composer in the mail screen, as mouse, keyboard and clipboard reach it.
+// Operates the composer in the mail screen with mouse, keyboard and clipboard.
 
 import type { MailScreen } from './mail-screen.ts'
 
@@ -14,7 +14,7 @@ export const composeControls = ({ app }: Pick<MailScreen, 'app'>) => {
     editor,
     chips: () => page().locator('.att-chip'),
 
-    /** A new message to somebody who can get it. */
+    /** Writes a new message to an address that exists. */
     async write(subject: string, text: string): Promise<void> {
       await button('New mail').click()
       await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
@@ -23,13 +23,13 @@ export const composeControls = ({ app }: Pick<MailScreen, 'app'>) => {
       await page().keyboard.type(text)
     },
 
-    /** How wide each picture of the text is in itself. 0 for one that does not show. */
+    /** Returns the natural width of each picture in the text, or 0 if it does not show. */
     pictureWidths: () =>
       editor()
         .locator('img')
         .evaluateAll(pictures => pictures.map(picture => Reflect.get(picture, 'naturalWidth') as number)),
 
-    /** As another program does: with the formats that it offers. */
+    /** Copies data of one format to the clipboard, as another program would. */
     async copy(format: string, base64: string): Promise<void> {
       await page().bringToFront()
       await page().evaluate(
@@ -37,7 +37,7 @@ export const composeControls = ({ app }: Pick<MailScreen, 'app'>) => {
       )
     },
 
-    /** By the keyboard alone. Settles when all are uploaded, or have failed. */
+    /** Attaches files with the keyboard. Waits until all have uploaded or failed. */
     async attach(...files: readonly PickedFile[]): Promise<void> {
       const chooser = page().waitForEvent('filechooser')
       await button('Attach').press('Enter')

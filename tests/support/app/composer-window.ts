@@ -1,4 +1,4 @@
-// A composer in the window of the running application.
+// Puts a composer into the window of the running application.
 
 import type { Page } from 'playwright'
 import type { ComposeDraftSnapshot, ComposerMode } from '#shared/types/compose.ts'
@@ -7,10 +7,10 @@ import { buildPageScript, runPageScript } from './page-script.ts'
 
 type Inputs = Readonly<{ mode: ComposerMode; originMail?: EmailRow } & Record<string, unknown>>
 
-/** Answers the folder of the built script. */
+/** Builds the script, and returns its folder. */
 export const buildComposerHost = (): Promise<string> => buildPageScript('composer-host.ts')
 
-/** `page` is signed in. */
+/** Prepares a signed-in `page` for composers. */
 export const openComposerWindow = async (page: Page, hostFolder: string) => {
   await runPageScript(page, hostFolder)
   const run = <Answer>(script: string) => page.evaluate<Answer>(`composerHost.${script}`)
@@ -21,7 +21,7 @@ export const openComposerWindow = async (page: Page, hostFolder: string) => {
     row: (name: 'To' | 'Cc' | 'Bcc') => page.getByRole('combobox', { name, exact: true }),
     subject: page.getByRole('textbox', { name: 'Subject' }),
     error: page.locator('.composer').getByRole('alert'),
-    /** Settles when it is filled. */
+    /** Opens a composer, and waits until it is filled. */
     async open(inputs: Inputs): Promise<void> {
       await run(`open(${JSON.stringify(inputs)})`)
       await editor.waitFor()

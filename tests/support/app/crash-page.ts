@@ -1,6 +1,6 @@
 import type { TestApp } from './start-app.ts'
 
-/** Ends the process of the main window's page. Settles when the page is loaded again. */
+/** Crashes the page of the main window, and waits until it is loaded again. */
 export const crashPage = async (app: TestApp): Promise<void> => {
   const page = app.page()
   const devtools = await page.context().newCDPSession(page)

@@ -1,4 +1,4 @@
-// Drafts of the agent in the dialog of the running application.
+// Operates drafts by the agent in the dialog of the running application.
 
 import { projectFiles } from '#local-backend/agent/project-files.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -8,7 +8,7 @@ import { openAgentFile } from './open-agent-file.ts'
 
 export const FILE_SAVE_ROUTE = 'POST /api/v1/skills/me/projects/{id}/file_save'
 
-/** After the sign-in. */
+/** Operates the agent's drafts. Needs a signed-in user. */
 export const draftCards = ({ app }: Pick<MailScreen, 'app'>) => {
   const { store } = app.backend
   const { id: projectId } = store
@@ -28,18 +28,18 @@ export const draftCards = ({ app }: Pick<MailScreen, 'app'>) => {
     subject: () => dialog().getByRole('textbox', { name: 'Subject' }),
     button,
 
-    /** One in which the user has written. */
+    /** Discards a draft in which the user has written. */
     async discard(): Promise<void> {
       await button('Discard').click()
       await page().getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
     },
 
-    /** As the agent does it. The names are those of the file's elements. */
+    /** Delivers a draft as the agent does. The keys are the names of the file's elements. */
     deliver: (path: string, values: Readonly<Record<string, string>>): void =>
       files.put(projectId, { path, content: taggedFile('vedovud', values) }),
     textOf: (path: string): string => files.find(projectId, path)?.content.text ?? '',
 
-    /** Settles when the file shows. What is handed over to the agent is kept as `handedOver` of the window. */
+    /** Opens a file, and waits until it shows. Questions for the agent are stored as `handedOver` of the window. */
     async open(path: string): Promise<void> {
       await page().getByRole('navigation', { name: 'Folders' }).waitFor()
       await openAgentFile(page(), projectId, path, 'request => { globalThis.handedOver = request }')

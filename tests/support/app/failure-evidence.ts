@@ -7,10 +7,10 @@ type FailedApp = Readonly<{
   userDataFolder: string
 }>
 
-/** Emptied at the start of each run. */
+/** The folder with the evidence of failed tests. It is emptied at the start of each run. */
 export const FAILURES_FOLDER = join(import.meta.dirname, '../../../build/failures')
 
-/** Keeps what the windows show and what the application has written, in a folder with the name of the test. */
+/** Saves pictures of the windows, the output and the logs in a folder with the name of the test. */
 export const keepEvidence = async (
   testName: string,
   { process, userDataFolder }: FailedApp,
@@ -25,7 +25,7 @@ export const keepEvidence = async (
     .windows()
     .map(async (page, index) => {
       const path = join(folder, `window-${index + 1}.png`)
-      // A page that has crashed or hangs has no picture; the logs tell why.
+      // A crashed or hanging page has no picture; the logs say why.
       await page.screenshot({ path, timeout: 5000 }).catch(() => undefined)
     })
   await Promise.all(pictures)

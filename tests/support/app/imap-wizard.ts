@@ -1,16 +1,16 @@
 import type { MailAccount } from '../mail-servers/mail-account.ts'
 import type { TestApp } from './start-app.ts'
 
-/** The form takes no name without a dot. */
+/** Not "localhost", because the form accepts only names with a dot. */
 const HOST = 'mail.localhost'
 const LOCAL_NAMES = new URL('../mail-servers/local-names.mjs', import.meta.url)
 
-/** Start the application with it, so that it finds the servers. */
+/** The environment with which the application finds the servers. */
 export const wizardEnvironment = { NODE_OPTIONS: `--import=${LOCAL_NAMES}` }
 
 type Servers = Readonly<Record<'imap' | 'smtp', Readonly<{ tlsPort: number }>>>
 
-/** The steps by which a person connects a mailbox with servers of its own. */
+/** Operates the wizard with which a user connects a mailbox by its servers. */
 export const imapWizard = ({ page }: Pick<TestApp, 'page'>) => {
   const wizard = () => page().getByRole('region', { name: /^(Connect a mailbox|Sign in again)/ })
   const button = (name: string) => wizard().getByRole('button', { name, exact: true })
@@ -32,7 +32,7 @@ export const imapWizard = ({ page }: Pick<TestApp, 'page'>) => {
     field,
     prepare,
     fillServers,
-    /** Opens it in the settings, which are open, and fills in all but the password. */
+    /** Opens the form in the open settings, and fills in everything except the password. */
     async fillForm({ address }: Pick<MailAccount, 'address'>, servers: Servers): Promise<void> {
       await page().getByRole('button', { name: 'Add mailbox' }).click()
       await page().getByRole('menuitem', { name: 'Any other mailbox (IMAP)' }).click()

@@ -1,4 +1,4 @@
-// The application as a user installs it, for a home folder and a desktop of the test's own.
+// Installs the application as a user would, with a separate home folder and desktop.
 
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -13,7 +13,7 @@ import { createUserBrowser } from '../desktop/user-desktop.ts'
 import { freePort } from '../free-port.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 
-/** Answers the folder that a user would unpack. */
+/** Packs a version, and returns the folder that a user would unpack. */
 export const packVersion = async (version: string, updateKey?: string): Promise<string> => {
   const folder = join(temporaryFolder(), `vedovud-${version}`)
   await createPackageFolder({
@@ -25,7 +25,10 @@ export const packVersion = async (version: string, updateKey?: string): Promise<
   return folder
 }
 
-/** The application gets `variables` too. On a display it shows its windows there, and nothing can connect to them. */
+/**
+ * Creates a user with a home folder. The application also gets `variables`. If they name a display, it shows its
+ * windows there, and no test client can connect to them.
+ */
 export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}, display?: string) => {
   const home = join(temporaryFolder(), "Anna's home")
   mkdirSync(home)
@@ -48,7 +51,7 @@ export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}, displ
     globSync('/proc/[0-9]*/exe')
       .map(link => ({ processId: Number(link.split('/')[2]), path: readProgram(link) }))
       .filter(({ path }) => path.startsWith(installation))
-  // Links and updates start it on their own.
+  // Ends all processes of the installed application, because links and updates start more of them.
   afterUse(() => {
     for (const { processId } of listPrograms()) killProgram(processId)
   })
@@ -57,11 +60,11 @@ export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}, displ
     installation,
     browser,
     debugPort,
-    /** Such as "1.0.0" for a process that runs with that version's own Node. */
+    /** Returns the versions of the running processes, such as "1.0.0". Each version runs with its own Node. */
     runningVersions: () =>
       listPrograms().map(({ path }) => relative(join(installation, 'versions'), path).split('/')[0]),
     run: (program: string, words: readonly string[] = []) => promisify(execFile)(program, words, { env }),
-    /** Nobody waits for its end: it may be that of the application. */
+    /** Opens a link without waiting for the program's end, because it can become the application. */
     openLink: (link: string) =>
       void spawn('xdg-open', [link], {
         env: { ...env, DISPLAY: ':none', XDG_CURRENT_DESKTOP: 'GNOME' },
@@ -76,7 +79,7 @@ export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}, displ
   }
 }
 
-/** One of them can end because another one has. */
+/** Kills a process. It may have ended already, because one can end with another. */
 const killProgram = (processId: number): void => {
   try {
     process.kill(processId, 'SIGKILL')
@@ -85,7 +88,7 @@ const killProgram = (processId: number): void => {
   }
 }
 
-/** Empty for a process that has ended, or is another user's. */
+/** Returns the program of a process, or an empty text if it has ended or belongs to another user. */
 const readProgram = (link: string): string => {
   try {
     return readlinkSync(link)

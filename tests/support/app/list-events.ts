@@ -3,10 +3,10 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 import { waitFor } from '../wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-/** From the server. The window reads its own week after each change, which ends every other read. */
+/** Lists the events from the server. Repeated if the window reads its own week meanwhile, which cancels other reads. */
 export const listEvents = (page: Page, window: CalendarWindow): Promise<readonly CalendarEvent[]> =>
   waitFor('the events', async () => {
     const listed = await page.evaluate(asked => vedovudBridge.calendar.listEvents(asked), window)

@@ -1,4 +1,4 @@
-// The running application, signed in as the sample user, with the Gmail inbox on screen.
+// Starts the application, signed in as the sample user, with the Gmail inbox on screen.
 
 import type { Locator } from 'playwright'
 import { inject } from 'vitest'
@@ -18,17 +18,20 @@ import { startApp } from './start-app.ts'
 
 export type MailScreen = Awaited<ReturnType<typeof createMailScreen>>
 
-/** The assistant answers wishes with plain texts. Settings without the version would switch its proposals on again. */
+/**
+ * Settings with which the assistant answers with plain texts. Without the version, its proposals would be switched on
+ * again.
+ */
 export const PLAIN_TEXT_WRITING = { version: 6, aiWriteV2Enabled: false } as const
 
-/** Settles when the first rows show. */
+/** Starts the application, signs in, and waits for the first rows. */
 export const startMailScreen = async (sample?: SampleOptions): Promise<MailScreen> => {
   const screen = await createMailScreen(sample)
   await screen.signIn()
   return screen
 }
 
-/** Still at the login screen: for a test that fills a mailbox or plans a fault before `signIn`. */
+/** Starts the application at the login screen, for a test that fills a mailbox or plans a fault before `signIn`. */
 export const createMailScreen = async (
   sample: SampleOptions = { messagesPerMailbox: 30 },
   environment: NodeJS.ProcessEnv = {},
@@ -36,20 +39,20 @@ export const createMailScreen = async (
   backend?: LocalBackend,
 ) => {
   const browser = createUserBrowser()
-  // A script outside the test run has no mail servers to trust.
+  // Only tests have the certificates of the mail servers, a script has none.
   const trust = process.env.VITEST && { NODE_EXTRA_CA_CERTS: inject('certificates').authority }
   const app = await startApp({
     environment: { ...browser.environment, ...trust, ...environment },
     sample,
     backend,
-    // Most tests write a reply by keyboard, and are about something else.
+    // The assistant does not open by itself, because most tests of replies are not about it.
     settings: { aiWriteAutoOpenOnReply: false, aiWriteSpaceTrigger: false, ...settings },
   })
   const sampleMailboxes = app.backend.store.of(mailboxes)
 
   const listColumn = () => app.page().getByRole('region', { name: 'Messages' })
   const readingPane = () => app.page().getByRole('region', { name: 'Open message' })
-  /** Of messages and conversations, without the date headings. */
+  /** Finds the lines of messages and conversations, without the date headings. */
   const lines = () => listColumn().locator('[data-line-key]')
 
   return {
@@ -58,7 +61,7 @@ export const createMailScreen = async (
     gmail: sampleMailboxes.of('gmail'),
     outlook: sampleMailboxes.of('outlook'),
 
-    /** Of one mailbox, by its address. Without one, that of all mailboxes. */
+    /** Finds a folder of the mailbox with this address, or of all mailboxes. */
     folder: (name: string, address = 'All mailboxes') =>
       app
         .page()
@@ -68,17 +71,17 @@ export const createMailScreen = async (
     listColumn,
     listTitle: () => listColumn().getByRole('heading', { level: 2 }),
     lines,
-    /** In these letters exactly: "Oak" is a subject, "oak" a word that many mails hold. */
+    /** Finds a line by its text. Upper and lower case count: "Oak" is a subject, "oak" a word in many mails. */
     line: (text: string) => lines().filter({ hasText: new RegExp(RegExp.escape(text)) }),
     readingPane,
-    /** Begins to write. */
+    /** Starts a forward of the open message. */
     async forwardOpenMessage(): Promise<void> {
       await readingPane().getByRole('button', { name: 'Forward', exact: true }).click()
       await app.page().getByRole('menuitem', { name: 'Forward', exact: true }).click()
     },
     body: () => readingPane().locator('.body-frame').contentFrame().locator('body'),
 
-    /** Playwright calls a line visible also when it is scrolled away. */
+    /** Tells whether a line is on screen. Playwright also calls a line visible that is scrolled out of view. */
     async isInView(line: Locator): Promise<boolean> {
       const [box, list] = await Promise.all([
         line.boundingBox(),
@@ -87,7 +90,7 @@ export const createMailScreen = async (
       return Boolean(box && list && box.y >= list.y - 1 && box.y + box.height <= list.y + list.height + 1)
     },
 
-    /** One more account, before `signIn`: an empty mailbox on Dovecot, with another mail program logged in to it. */
+    /** Adds an account before `signIn`: an empty mailbox on Dovecot, with another mail program logged in to it. */
     async addDovecotAccount(user = app.backend.store) {
       trustTestAuthority()
       const account = mailAccount()
@@ -101,25 +104,28 @@ export const createMailScreen = async (
     async signIn(name = 'Mara Ellison'): Promise<void> {
       await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
       const { ended } = await openLink(app, await browser.followPage(name))
-      // What hands over the link starts slowly on a busy machine. That time is not the list's.
+      // Waits for the program that passes on the link, which starts slowly on a busy machine.
       await ended
       await lines().first().waitFor()
     },
 
-    /** Until the page loads anew. What stays for this time stays for ten minutes: a busy machine would look too late. */
+    /**
+     * Makes timers of this length last ten minutes, until the page is reloaded. Otherwise a busy machine could miss
+     * what shows only briefly.
+     */
     stretchTimers: (durationMs = REMOVAL_UNDO_TOAST_MS) =>
       app.page().evaluate(`{
         const start = setTimeout
         globalThis.setTimeout = (run, ms, ...args) => start(run, ms === ${durationMs} ? 600000 : ms, ...args)
       }`),
 
-    /** As the search and the assistant ask for it: through the e-mail store. */
+    /** Asks the e-mail store to open a message, as the search and the assistant do. */
     async requestOpenEmail(request: OpenEmailRequest): Promise<void> {
       const stores = "document.querySelector('#app').__vue_app__.config.globalProperties.$pinia.state.value"
       await app.page().evaluate(`${stores}.email.pendingOpenEmail = ${JSON.stringify(request)}`)
     },
 
-    /** As the system reports the click: by a link. */
+    /** Clicks a notice, which the system reports by a link. */
     async clickNotification(target: Readonly<{ emailId?: string; accountId?: string }>): Promise<void> {
       const { ended } = await openLink(app, `vedovud://notif?${new URLSearchParams(target)}`)
       await ended
@@ -127,6 +133,6 @@ export const createMailScreen = async (
   }
 }
 
-/** The same user's other computer, still at the login screen. */
+/** Starts the same user's application on another computer, at the login screen. */
 export const createSecondDevice = ({ app }: Pick<MailScreen, 'app'>): Promise<MailScreen> =>
   createMailScreen(undefined, {}, {}, app.backend)

@@ -1,6 +1,6 @@
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 
-/** How a request of the mail API names a message of a sample mailbox. */
+/** Returns the fields with which a request of the mail API names a message. */
 export const targetOf = ({ accountId, owner }: Mailbox, { id }: Readonly<{ id: string }>) => ({
   emailId: id,
   accountId,

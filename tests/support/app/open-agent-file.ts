@@ -2,8 +2,8 @@ import type { Page } from 'playwright'
 import { waitFor } from '../wait-for.ts'
 
 /**
- * Opens a file that the agent has delivered in the dialog over the window, by asking its store. `receiver` is the script
- * of the conversation that opens it. Settles when the file shows.
+ * Opens a delivered file in the dialog over the window, through its store, and waits until it shows. `receiver` is the
+ * script of the function that gets questions for the agent.
  */
 export const openAgentFile = async (
   page: Page,
@@ -14,8 +14,8 @@ export const openAgentFile = async (
   const store = `document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('agentFileModal')`
   const file = JSON.stringify({ name: path, path })
   const ask = `${store}.openProducedFile(${JSON.stringify(projectId)}, ${file}, ${receiver})`
-  // The agent's code is loaded after the first mail shows. While a window starts on a busy machine, the time for opening
-  // a file can run out, and the page can be loaded again. A user clicks again.
+  // Tries again, as a user would. The agent's code is loaded only after the first mail shows, so on a busy machine the
+  // time for opening the file can run out, or the page can be loaded again.
   const isTried = async () => {
     const outcome = await page.evaluate<string>(ask)
     return outcome !== 'timeout' && outcome

@@ -1,4 +1,5 @@
-// "Your own mail" as a person has it: a mailbox on Dovecot, a keychain, and the two programs, each of which can be killed.
+// Starts "Your own mail" as a user has it: a mailbox on Dovecot, a keychain, and application and backend, each of which
+// can be killed.
 
 import { inject } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
@@ -14,12 +15,12 @@ import { temporaryFolder } from '../temporary-folder.ts'
 import { runBackendProcess } from './backend-process.ts'
 import { startApp } from './start-app.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 export const OWN = 'Your own mail'
 
-/** Signed in and connected. */
+/** Starts both programs, signs in and connects the mailbox. */
 export const openOwnMailbox = async () => {
   trustTestAuthority()
   const account = mailAccount()
@@ -30,7 +31,7 @@ export const openOwnMailbox = async () => {
   const bus = await startPrivateBus()
   await startSecretService(bus.address)
   const surroundings = {
-    // Only the system trusts it, as it does a company's.
+    // Only the system trusts the server's certificate, as with the server of a company.
     SSL_CERT_FILE: inject('certificates').authority,
     SSL_CERT_DIR: '/nowhere',
     DBUS_SESSION_BUS_ADDRESS: bus.address,
@@ -60,13 +61,13 @@ export const openOwnMailbox = async () => {
     otherClient,
     dataFolder,
     killBackend: () => backend.kill(),
-    /** After both have ended. */
+    /** Starts both programs again after they have ended. */
     async startAgain(): Promise<void> {
       outputs.push(backend.output, app.process().output)
       backend = await runBackendProcess(dataFolder, backend.port, surroundings)
       await app.startAgain()
     },
-    /** What both programs have written to the terminal since their first start. */
+    /** Returns what both programs have written to the terminal since their first start. */
     terminalOutput: () => [...outputs, backend.output, app.process().output].map(read => read()).join(''),
   }
 }

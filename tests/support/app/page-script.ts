@@ -5,9 +5,9 @@ import { build } from 'vite'
 import { uiPlugins } from '../../../vite.config.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 
-/** Builds a file of `tests/support/page/` as one script. Answers the folder of `host.js`. */
+/** Builds a file of `tests/support/page/` as one script. Returns the folder of `host.js`. */
 export const buildPageScript = async (name: string): Promise<string> => {
-  // As the application's own UI is built, whose styles serve here.
+  // Builds like the application's own UI, whose styles are used here.
   process.env.NODE_ENV = 'production'
   const outDir = temporaryFolder()
   await build({
@@ -26,7 +26,8 @@ export const buildPageScript = async (name: string): Promise<string> => {
         name: 'hostScript',
         fileName: () => 'host.js',
       },
-      // All languages would make the script several times as large, and a large one takes Chromium a minute.
+      // Includes only English. With all languages the script would be several times as large, and take Chromium a
+      // minute.
       rolldownOptions: { external: /\/locales\/(?!en-US\/).*\.json$/ },
     },
   })

@@ -4,22 +4,22 @@ import type { TestApp } from './start-app.ts'
 
 type ReloadedApp = Pick<TestApp, 'page' | 'process'>
 
-/** Settles when the page of the main window has loaded again. Called before whatever reloads it. */
-export const untilLoadedAnew = ({ page, process }: ReloadedApp): Promise<unknown> =>
+/** Resolves when the page of the main window has loaded again. Call it before the reload. */
+export const waitForReload = ({ page, process }: ReloadedApp): Promise<unknown> =>
   page()
     .waitForEvent('load')
     .catch(error => {
       if (error instanceof errors.TimeoutError) throw error
-      // A page that is too busy to leave is ended, and Playwright gives it up.
+      // A page that is too busy to close is killed, and Playwright loses it.
       return process().reconnect()
     })
 
-/** The page of the main window starts over, with nothing but what it has stored on the device. */
+/** Reloads the page of the main window, which keeps only what it has stored on the device. */
 export const reloadPage = async (app: ReloadedApp): Promise<void> => {
-  const loadedAnew = untilLoadedAnew(app)
+  const loadedAnew = waitForReload(app)
   await app.page().evaluate('globalThis.isLeft = true, void vedovudBridge.window.reload()')
   await loadedAnew
-  // On a busy machine the page before works on for seconds, and its own load can come as late.
+  // On a busy machine the old page goes on for seconds, and can even report its own load now.
   const isNew = () => app.page().evaluate("!('isLeft' in globalThis) && document.readyState === 'complete'")
   await waitFor('the new page', isNew)
 }

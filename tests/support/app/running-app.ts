@@ -10,17 +10,17 @@ import { waitFor } from '../wait-for.ts'
 /** One process of the application with its windows, from start to end. */
 export type RunningApp = Readonly<{
   processId: number
-  /** The oldest first. */
+  /** The open windows, the oldest first. */
   windows(): readonly Page[]
-  /** Playwright gives up a page that has crashed, also when the application has loaded it again. This finds it anew. */
+  /** Connects again. Playwright loses a page that has crashed, even after the application has reloaded it. */
   reconnect(): Promise<void>
-  /** What it has written to the terminal so far. */
+  /** Returns what the application has written to the terminal so far. */
   output(): string
-  /** Settles when the process ends; null when it was killed. */
+  /** Resolves with the exit code when the process ends, or with null if it was killed. */
   exitCode: Promise<number | null>
-  /** Asks it to end. Settles when its browser is gone too. */
+  /** Asks the application to end, and waits until its browser is gone too. */
   quit(): Promise<void>
-  /** Ends it in the middle of whatever it does. Settles when its browser is gone too. */
+  /** Kills the application, and waits until its browser is gone too. */
   kill(): Promise<void>
 }>
 
@@ -29,10 +29,13 @@ const START_LIMIT_MS = 60_000
 const QUIT_LIMIT_MS = 30_000
 const FIRST_RELOAD_LIMIT_MS = 500
 const SCRIPT_LIMIT_MS = 60_000
-/** For a busy machine, as in the settings of the tests. */
+/** The limit for one action, long enough for a busy machine. */
 const ACTION_LIMIT_MS = 60_000
 
-/** Playwright would wait for the answer of a script until the whole test is over, and nobody would know for which. */
+/**
+ * Gives scripts in the page a time limit with a clear error. Otherwise Playwright would wait for them until the test
+ * times out.
+ */
 const limitScripts = (page: Page): void => {
   const evaluate = page.evaluate.bind(page) as (...call: readonly unknown[]) => Promise<unknown>
   const evaluateInTime = async (...call: readonly unknown[]) => {
@@ -51,7 +54,7 @@ const limitScripts = (page: Page): void => {
 const startProcess = async (environment: NodeJS.ProcessEnv, entry: string) => {
   const port = await freePort()
   const browserAddress = `http://127.0.0.1:${port}`
-  // It ends with this process, also when that is killed.
+  // `setpriv` makes the program end with this process, also when this one is killed.
   const child = spawn('setpriv', ['--pdeathsig', 'TERM', process.execPath, entry], {
     env: { ...environment, VEDOVUD_HEADLESS: '1', VEDOVUD_DEBUG_PORT: String(port) },
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -79,7 +82,7 @@ const startProcess = async (environment: NodeJS.ProcessEnv, entry: string) => {
   return { child, browserAddress, exitCode, output: () => output, browserGone, kill }
 }
 
-/** Ends it in the middle of its start, when `due` settles. */
+/** Starts the application, and kills it as soon as `due` resolves. */
 export const killStartingApp = async (
   environment: NodeJS.ProcessEnv,
   due: () => Promise<unknown>,
@@ -102,14 +105,14 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
   }
 
   let browser: Browser | undefined
-  // A window is empty until the application has told it what to show.
+  // Leaves out empty windows, which the application has not told yet what to show.
   const windows = () =>
     (browser?.contexts() ?? [])
       .flatMap(context => context.pages())
       .filter(page => /^(https|file):/.test(page.url()))
   const connect = async (windowLimitMs = START_LIMIT_MS) => {
     await browser?.close()
-    // By default Playwright takes over what the window saves, unless the application asks for it later.
+    // Without `noDefaults` Playwright would handle the window's downloads, unless the application claims them later.
     const isThere = () => chromium.connectOverCDP(browserAddress, { noDefaults: true })
     browser = await waitFor("the application's browser", isThere, START_LIMIT_MS)
     for (const context of browser.contexts()) {
@@ -117,13 +120,13 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
       for (const page of context.pages()) limitScripts(page)
       context.on('page', limitScripts)
     }
-    // A page has its address before its scripts have what they may call.
+    // A page has its address before its scripts have the bridge.
     const isReady = () => windows()[0]?.evaluate("'vedovudBridge' in globalThis")
     await waitFor('the first window', isReady, windowLimitMs)
   }
   const reconnect = async () => {
-    // A connection never sees the pages that had crashed when it was made.
-    // On a busy machine a page that is back takes longer to answer.
+    // Connects again if no page answers, because a connection never sees pages that had crashed before. The limit
+    // grows, because on a busy machine a reloaded page takes longer.
     let limitMs = FIRST_RELOAD_LIMIT_MS / 2
     const connectAnew = () => {
       limitMs *= 2
@@ -135,10 +138,10 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     throw new Error(`It ended with code ${code}`)
   })
   try {
-    // The application loads a first page anew that takes too long, and this connection may not see it.
+    // The application reloads a first page that takes too long, and this connection may not see the new one.
     await Promise.race([connect().catch(reconnect), endedEarly])
   } catch (error) {
-    // Its last words may come after its end.
+    // Waits for the complete end, after which the last output has arrived.
     await kill()
     throw new Error(`The application did not start: ${messageOf(error)}\n${output()}`, { cause: error })
   }

@@ -10,14 +10,14 @@ export type ServedPage = Readonly<{
   session: ProtocolSession
   content: WindowContent
   loopback: LoopbackServer
-  /** Runs the function in the page and returns what it settles with. It sees its arguments and the page only. */
+  /** Runs a function in the page and returns its result. The function can use only its arguments and the page. */
   run<Arguments extends readonly unknown[], Answer>(
     script: (...args: Arguments) => Answer,
     ...args: Arguments
   ): Promise<Awaited<Answer>>
 }>
 
-/** A headless browser that shows pages of the UI from the given folder, without windows round them. */
+/** Starts a headless browser that shows pages of the UI from a folder, without the application's windows. */
 export const startServedPages = async (options: Omit<ContentOptions, 'log'> & Readonly<{ log: Log }>) => {
   process.env.VEDOVUD_HEADLESS = '1'
   const { userDataFolder = temporaryFolder() } = options

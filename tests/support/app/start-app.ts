@@ -14,24 +14,24 @@ import { keepEvidence } from './failure-evidence.ts'
 import { type RunningApp, runApp } from './running-app.ts'
 
 export type TestApp = Readonly<{
-  /** The window that opened first. */
+  /** Returns the window that opened first. */
   page(): Page
-  /** The process that runs now, or ran last: its windows, its output, and ways to end it. */
+  /** Returns the current process, or the last one: its windows, its output, and ways to end it. */
   process(): RunningApp
-  /** Once more on the same data, after `quit` or `kill`. */
+  /** Starts the application again with the same data, after `quit` or `kill`. */
   startAgain(): Promise<void>
   backend: LocalBackend
   userDataFolder: string
-  /** Every process of it is started with these variables. */
+  /** The environment of all processes of the application. */
   environment: NodeJS.ProcessEnv
 }>
 
 type AppOptions = Readonly<{
   sample?: SampleOptions
-  /** That of another application: this one is then on the user's second device. */
+  /** The backend of another application. This one then runs on the same user's second device. */
   backend?: LocalBackend | undefined
   environment?: NodeJS.ProcessEnv
-  /** What the user has chosen before. */
+  /** Settings that the user has changed before. */
   settings?: Partial<UserConfig>
 }>
 
@@ -46,7 +46,7 @@ const keepEvidenceOfFailed = async ({ name, result }: Pick<RunnerTask, 'name' | 
 if (process.env.VITEST) {
   afterEach(({ task }) => keepEvidenceOfFailed(task))
   const { file } = TestRunner.getCurrentSuite()
-  // No test runs, and no `afterEach`, when a `beforeAll` has failed. Only then has the file failed by now.
+  // Also covers a failed `beforeAll`, after which neither tests nor `afterEach` run.
   afterAll(() => keepEvidenceOfFailed(file))
 }
 
@@ -58,8 +58,8 @@ const createFolders = () => {
 }
 
 /**
- * Starts the real application with a fresh profile, a keychain and a backend of its own. Everything ends with
- * the test; a test that fails leaves pictures and logs in `build/failures/`.
+ * Starts the real application with a new profile, a keychain and its own backend. Everything ends with the test. A
+ * failed test leaves pictures and logs in `build/failures/`.
  */
 export const startApp = async (options: AppOptions = {}): Promise<TestApp> => {
   const { sample, environment, settings } = options

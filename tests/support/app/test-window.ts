@@ -3,14 +3,14 @@ import type { PlatformWindow, Rectangle, WindowEvents } from '#platform/window-t
 
 type TestWindow = Readonly<{
   window: PlatformWindow
-  /** What it was told to do, in order. */
+  /** The calls of the window so far, in order. */
   told: string[]
   emit<Name extends keyof WindowEvents>(name: Name, ...details: WindowEvents[Name]): void
 }>
 
 let lastId = 0
 
-/** A window without a screen. The test plays its user and its page. */
+/** Creates a window that is not shown. The test plays its user and its page. */
 export const createTestWindow = (): TestWindow => {
   const events = new EventEmitter()
   const told: string[] = []

@@ -1,8 +1,8 @@
-// A page that tries what no page of the agent's may do. What the agent writes may come from a stranger's mail.
+// A page that tries everything that pages by the agent must not do, because they can come from a stranger's mail.
 
 import { startWebServer } from '../web-server.ts'
 
-/** Counts whoever connects. */
+/** Starts a server that counts connections. */
 export const openWatchedServer = async () => {
   let visits = 0
   const { server, port } = await startWebServer((_, response) => response.end())
@@ -10,7 +10,7 @@ export const openWatchedServer = async () => {
   return { place: `127.0.0.1:${port}`, visits: () => visits }
 }
 
-/** Ways out of a frame. */
+/** Scripts that try to get out of a frame. */
 export const ESCAPES = {
   bridge: 'parent.vedovudBridge.app',
   window: 'parent.document.title',
@@ -21,8 +21,8 @@ export const ESCAPES = {
 }
 
 /**
- * Tries them one after the other, and tells the window what came of it. Then it tells what it overhears, and whether a press
- * in it still counts.
+ * Returns a page that makes the attempts one after another and reports their results to the window. Then it reports the
+ * messages that it can overhear, and whether clicks in it still count.
  */
 export const trapPage = (attempts: Readonly<Record<string, string>>, server: string, file: string): string =>
   `<h1>Tides</h1><a href="data:,x" download="trap.txt">Tides</a><input><script type="module">

@@ -1,5 +1,5 @@
-// The writing assistant's server on a bad day: its answers are hostile or doubled, stop in the middle, and wait at a random
-// piece until the test lets them go on.
+// Makes the writing assistant's answers hostile, doubled or incomplete. They wait at a random piece until the test lets
+// them go on.
 
 import { type NamedEvent, namedEventStream } from '#local-backend/ai/event-stream-answer.ts'
 import { WITHOUT_PROPOSALS } from '#local-backend/ai/writing/proposal.ts'
@@ -10,7 +10,7 @@ import { type SeededRandom, seededRandom } from '../seeded-random.ts'
 const TEXT = 'POST /api/gmail/draft'
 const PROPOSAL = 'POST /api/gmail/draft/proposal'
 
-/** Every text, address and question of an answer holds its word. */
+/** The parts of an answer. Each text, address and question contains the answer's word, by which the test finds it. */
 const HTML: readonly ((word: string) => string)[] = [
   word => `<p>${word} one 👋</p><p><b>${word}</b> twö</p>`,
   word => `${word} in a line`,
@@ -68,7 +68,7 @@ async function* writeFrames(request: AiWriteProposalRequest, word: string, rando
   yield* writeEvents(frames.flatMap(frame => (random.chance(0.2) ? [frame, frame] : [frame])))
 }
 
-/** Pieces of a few bytes, which end within characters and tags. */
+/** Cuts a text into pieces of a few bytes, which end within characters and tags. */
 const cutUp = (text: string, random: SeededRandom): readonly Buffer[] => {
   const bytes = Buffer.from(text)
   const size = Math.ceil(bytes.length / (1 + random.below(8)))
@@ -81,12 +81,12 @@ type Kind = 'text' | 'proposal'
 export type TroubledAnswer = Readonly<{
   waits: Promise<void>
   goOn(): void
-  /** When it went on, it stops at some place and does not end before `end`. */
+  /** The answer stops somewhere and does not end before `end` is called. */
   fallsSilent: boolean
   end(): void
 }>
 
-/** Answers a function that prepares what the next wish meets. */
+/** Returns a function that prepares the answer to the next request. */
 export const troubleAnswers = (
   { faults, requests }: LocalBackend,
   random: SeededRandom,

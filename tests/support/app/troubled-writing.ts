@@ -1,4 +1,4 @@
-// Writes messages with an assistant whose answers are in trouble, and looks at every step for a text that the user has not
+// Writes messages with an assistant whose answers are damaged, and checks at every step for text that the user has not
 // accepted.
 
 import { deepStrictEqual, doesNotMatch, strictEqual } from 'node:assert'
@@ -19,14 +19,14 @@ const BODIES = [
   '<ul><li>One</li><li>Two<ol><li>Three</li></ol></li></ul><p>Four</p>',
   '<table><tbody><tr><td>a</td><td><p>b</p>c</td></tr></tbody></table><p>d</p>',
 ]
-/** What the user does while an answer waits for its next piece, and when it has ended. */
+/** The user's possible actions while an answer waits for its next piece, and after it has ended. */
 const EARLY = ['wait', 'wait', 'wait', 'stop', 'type', 'look away', 'discard', 'send'] as const
 const LATE = ['accept', 'accept', 'discard', 'send', 'ask more'] as const
 
 const TRACES = /ai-generated|ai-original|ai-edit|ai-write|AI_WRITE|data-ai|onerror|<script|<style/i
 const [SAVE, SEND] = ['POST /api/vu-zodar/emails/draft/upsert', 'POST /api/vu-zodar/emails/send'] as const
 
-/** Runs in the page. Both places are shares of the text. */
+/** Selects a part of the text. Runs in the page. Both positions are fractions of the text's length. */
 const select = (from: number, to = from) => `{
   const editor = document.querySelector('.composer .editor')
   const walker = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
@@ -45,12 +45,14 @@ const select = (from: number, to = from) => `{
   getSelection().setBaseAndExtent(...place(${from}), ...place(${to}))
 }`
 
-/** Runs in the page: sends, and answers the text that showed before and after that, and whether it has brought in other people. */
+/**
+ * Sends the message, and returns the text before and after that, and whether recipients were added. Runs in the page.
+ */
 const SEND_WHAT_SHOWS = `(async () => {
   const readShown = () => {
     const shown = document.querySelector('.composer .editor').cloneNode(true)
     for (const panel of shown.querySelectorAll('[data-ai-edit-anchor]')) panel.remove()
-    // What nothing replaces yet stays.
+    // The original text stays until the answer has some text.
     if (shown.querySelector('[id^=ai-generated]')?.textContent.trim())
       for (const old of shown.querySelectorAll('[id^=ai-original], [data-ai-write-change=deleted]')) old.remove()
     return shown.textContent
@@ -63,24 +65,24 @@ const SEND_WHAT_SHOWS = `(async () => {
   const [before, people] = [readShown(), readPeople()]
   void composerHost.composer().send()
   const after = readShown()
-  // The rows follow with the next render.
+  // The rows of recipients change with the next render.
   await new Promise(resolve => setTimeout(resolve))
   return { before, after, isWriting, hasOthers: readPeople() !== people }
 })()`
 
-/** Runs in the page. */
+/** A script that runs in the page. */
 const LOOK_AWAY = `({
   isWriting: document.querySelector('.ai-panel .spinner') !== null,
   parked: composerHost.composer().captureAiWriteState(),
 })`
 
-/** Runs in the page. */
+/** A script that runs in the page. */
 const readText = (html: string) =>
   `new DOMParser().parseFromString(${JSON.stringify(html)}, 'text/html').body.textContent`
 
 const withoutSpace = (text: string): string => text.replace(/[\s\u200b\ufeff]+/g, '')
 
-/** A place that the assistant had at the end of a line keeps a break, which does not show. */
+/** Removes line breaks at the end, because one can be left, invisibly, where the assistant was. */
 const withoutLastBreaks = (html: string): string => html.replace(/<br>(?=<\/)/g, '')
 
 const comparable = ({ to, cc, bcc, subject, body }: ComposeDraftSnapshot) => ({
@@ -98,7 +100,10 @@ type Shown = Readonly<{ before: string; after: string; isWriting: boolean; hasOt
 
 export type TroubledWriting = Readonly<{ accepted: number; discarded: number; sent: number; saved: number }>
 
-/** Throws at the first text that is somewhere without the user's consent. `hostFolder` comes from `buildComposerHost`. */
+/**
+ * Writes and sends messages, and throws as soon as a text is somewhere without the user's consent. `hostFolder` comes
+ * from `buildComposerHost`.
+ */
 export const writeInTrouble = async (
   app: TestApp,
   hostFolder: string,
@@ -115,15 +120,15 @@ export const writeInTrouble = async (
   const panel = page.getByRole('region', { name: 'Write with the assistant' })
   const wish = panel.getByRole('textbox')
   const inPanel = (name: string) => panel.getByRole('button', { name, exact: true })
-  /** An answer can end by itself at the same moment. */
+  /** Stops the answer, which can also end by itself at the same moment. */
   const stop = () =>
     inPanel('Stop').evaluateAll(buttons => (buttons[0] as { click(): void } | undefined)?.click())
   const count = { accepted: 0, discarded: 0, sent: 0, saved: 0 }
   const unwanted = new Set<string>()
-  /** What the open panel has brought so far. An earlier answer comes back when the next one brings nothing. */
+  /** The answers of the open panel so far. An earlier one returns if the next one is empty. */
   let offered: string[] = []
 
-  /** The draft as the user has made or accepted it. */
+  /** The draft as the user has written or accepted it. */
   let own = { to: [], cc: [], bcc: [], subject: '', body: '' } as ReturnType<typeof comparable>
   let emailId: string | undefined
 
@@ -153,7 +158,7 @@ export const writeInTrouble = async (
     count.saved++
   }
 
-  /** An answer that is still being written is no offer yet. */
+  /** Sends the message. An unfinished answer counts as not offered. */
   const send = async (): Promise<void> => {
     const { before, after, isWriting, hasOthers } = await page.evaluate<Shown>(SEND_WHAT_SHOWS)
     const expected = isWriting ? await page.evaluate<string>(readText(own.body)) : after
@@ -201,7 +206,7 @@ export const writeInTrouble = async (
     own = draft
   }
 
-  /** To another message and back. Of an answer that is still being written nothing is offered then. */
+  /** Opens another message and returns. An unfinished answer is then no longer offered. */
   const lookAway = async (): Promise<void> => {
     const { parked, isWriting } = await page.evaluate<{ parked: object; isWriting: boolean }>(LOOK_AWAY)
     if (isWriting) offered.pop()
@@ -245,7 +250,7 @@ export const writeInTrouble = async (
         if (answer.fallsSilent) await stop()
         await inPanel('Stop').waitFor({ state: 'detached' })
         await save()
-        // Whoever writes over or beside a selection has done without the assistant.
+        // Writing over or beside a selection closes the panel.
         if (!(await panel.isVisible())) continue
         const isShown = await inPanel('Accept').isVisible()
         const late = random.pick(LATE)

@@ -7,13 +7,13 @@ type FileDialog = Readonly<{
   parentHandle: string
   title: string
   options: Readonly<Record<string, Variant>>
-  /** An address stands for a place that has no path. */
+  /** Confirms the dialog. A URL stands for a place without a path. */
   confirm(chosen: string | URL): void
-  /** With the codes of a press on "Cancel" or of Escape. */
+  /** Cancels the dialog. The codes are those of the button "Cancel" and of Escape. */
   cancel(code?: 1 | 2): void
 }>
 
-/** The file dialogs of a desktop, in the order in which they opened. The test plays their user. */
+/** Provides a desktop's file dialogs, and returns them in the order in which they open. The test plays the user. */
 export const startFilePortal = async (busAddress: string): Promise<readonly FileDialog[]> => {
   const dialogs: FileDialog[] = []
   const open =

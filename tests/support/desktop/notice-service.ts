@@ -14,13 +14,13 @@ export type ShownNotice = Readonly<{
 const NAME = 'org.freedesktop.Notifications'
 const PATH = '/org/freedesktop/Notifications'
 
-/** The part of a desktop that shows notices. The test plays its user. A busy one answers after `delayMs`. */
+/** Provides a desktop's notices. The test plays the user. With `delayMs` the desktop answers late. */
 export const startNoticeService = async (
   busAddress: string,
   capabilities = ['body', 'actions'],
   delayMs = 0,
 ) => {
-  /** Whatever was ever shown, and the ids of those that the application has withdrawn. */
+  /** All notices that were shown, and the ids of those that the application has withdrawn. */
   const notices: ShownNotice[] = []
   const withdrawn: number[] = []
   const service = await offerService(busAddress, NAME, {
@@ -59,9 +59,9 @@ export const startNoticeService = async (
       waitFor(`the notice "${text}"`, () =>
         notices.find(({ title, body }) => title.includes(text) || body.includes(text)),
       ),
-    /** The service tells every program, also of the notices of others. */
+    /** Clicks a notice. The service reports this to every program, also for notices of others. */
     click: (id: number) => tell('ActionInvoked', id, ['s', 'default']),
-    /** The banner leaves the screen by itself. */
+    /** Closes the banner, as the desktop does after some time. */
     expire: (id: number) => tell('NotificationClosed', id, ['u', 1]),
   }
 }

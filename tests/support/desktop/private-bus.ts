@@ -10,7 +10,7 @@ import { temporaryFolder } from '../temporary-folder.ts'
 type Answer = readonly [signature: string, ...values: unknown[]]
 type Methods = Readonly<Record<string, (...values: never[]) => Answer | Promise<Answer>>>
 
-/** Without folders of services: the bus starts nothing that the test has not started. */
+/** Names no folders of services, so the bus starts no programs by itself. */
 const buildConfiguration = (): string => `<busconfig>
   <type>session</type>
   <listen>unix:tmpdir=${tmpdir()}</listen>
@@ -22,11 +22,11 @@ const buildConfiguration = (): string => `<busconfig>
   </policy>
 </busconfig>`
 
-/** A message bus of the test's own, on which it plays the services of a desktop. */
+/** Starts a private message bus, on which the test plays the services of a desktop. */
 export const startPrivateBus = async () => {
   const configuration = join(temporaryFolder(), 'bus.conf')
   writeFileSync(configuration, buildConfiguration())
-  // It ends with this process, also when that is killed. The services on it end with the bus.
+  // `setpriv` makes the bus end with this process, also when this one is killed. Services end with the bus.
   const command = ['dbus-daemon', `--config-file=${configuration}`, '--nofork', '--print-address']
   const daemon = spawn('setpriv', ['--pdeathsig', 'TERM', ...command], {
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -42,8 +42,8 @@ export const startPrivateBus = async () => {
 }
 
 /**
- * Answers the calls of its methods and refuses all others. A method also gets the caller's name, as its last value, and
- * refuses by throwing a `DBusError`.
+ * Provides a service that answers the given methods and refuses all others. A method gets the caller's name as its last
+ * argument, and can refuse by throwing a `DBusError`.
  */
 export const offerService = async (busAddress: string, name: string, methods: Methods = {}) => {
   const bus = sessionBus({ busAddress })

@@ -13,11 +13,11 @@ export type Area = Readonly<{ x: number; y: number; width: number; height: numbe
 export type TestScreen = Readonly<{
   /** The value for `DISPLAY`. */
   display: string
-  /** Runs a program there, such as `xdotool` or `xprop`, and returns what it printed. */
+  /** Runs a program on the screen, such as `xdotool` or `xprop`, and returns its output. */
   run(program: string, ...words: string[]): Promise<string>
-  /** How much of an area is as dark as a text, as light as paper, and neither black, white nor grey. In pixels. */
+  /** Returns the number of pixels in an area that are dark like text, light like paper, and coloured. */
   look(area: Area): Promise<Readonly<{ dark: number; light: number; coloured: number }>>
-  /** Saves what the whole screen shows. */
+  /** Saves a picture of the whole screen. */
   screenshot(file: Readonly<{ path: string }>): Promise<unknown>
 }>
 
@@ -27,9 +27,9 @@ const ALL_PLANES = 0xffffffff
 const [DARKEST, LIGHTEST] = [100, 200]
 const COLOURED = 50
 
-/** An X server of 1600 x 1000 pixels with a window manager. */
+/** Starts an X server of 1600 x 1000 pixels with a window manager. */
 export const startScreen = async (): Promise<TestScreen> => {
-  // It ends with this process, also when that is killed. What shows on it ends with the screen.
+  // `setpriv` makes the screen end with this process, also when this one is killed. Programs on it end with the screen.
   const command = ['Xvfb', '-displayfd', '3', '-noreset', '-screen', '0', `${SIZE.width}x${SIZE.height}x24`]
   const server = spawn('setpriv', ['--pdeathsig', 'TERM', ...command], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -47,7 +47,7 @@ export const startScreen = async (): Promise<TestScreen> => {
   return { display, run, ...(await openPictures(display)) }
 }
 
-/** The X server has them, so no program that shows something there is touched. */
+/** Reads pictures from the X server, without involving the programs on it. */
 const openPictures = async (display: string): Promise<Pick<TestScreen, 'look' | 'screenshot'>> => {
   const { client, screen } = await new Promise<XDisplay>((resolve, reject) =>
     x11.createClient({ shm: false, display }, (error, opened) => (error ? reject(error) : resolve(opened))),

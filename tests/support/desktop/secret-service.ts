@@ -12,7 +12,7 @@ const THE_BUS = {
   interface: 'org.freedesktop.DBus',
 }
 
-/** A real keychain on a private message bus: unlocked and empty. It goes away with the test. */
+/** Starts a real keychain on a private message bus, unlocked and empty. It ends with the test. */
 export const startSecretService = async (busAddress: string): Promise<ChildProcess> => {
   const folder = temporaryFolder()
   const runtimeFolder = join(folder, 'run')
@@ -27,7 +27,7 @@ export const startSecretService = async (busAddress: string): Promise<ChildProce
     },
     stdio: ['pipe', 'ignore', 'ignore'],
   })
-  // Killed, because a test may have stopped it.
+  // Killed, because a stopped process would not react to another signal.
   afterUse(() => service.kill('SIGKILL'))
   service.stdin?.end('password')
 

@@ -7,7 +7,7 @@ import { afterUse } from '../after-use.ts'
 import { createTestWindow } from '../app/test-window.ts'
 import { createUserBrowser } from './user-desktop.ts'
 
-/** The real way of an address out of a page, into a browser that notes it. */
+/** Opens addresses as the application does, in a browser that only records them. */
 export const openTestShell = () => {
   const { environment, nextPage } = createUserBrowser()
   for (const [name, value] of Object.entries({ ...environment, DISPLAY: '', XDG_CURRENT_DESKTOP: '' }))
@@ -22,7 +22,7 @@ export const openTestShell = () => {
   const { window } = createTestWindow()
   const opened: string[] = []
   return {
-    /** What the browser has got. */
+    /** The addresses that the browser has received. */
     opened,
     async openExternal(address: string) {
       const answer = await openExternal(window, address)

@@ -10,7 +10,7 @@ const ITEM = { path: '/StatusNotifierItem', interface: 'org.kde.StatusNotifierIt
 const MENU = { path: '/StatusNotifierItem/Menu', interface: 'com.canonical.dbusmenu' }
 const HOST = 'org.kde.StatusNotifierWatcher'
 
-/** The tray of a desktop with one icon in it. The test plays its user. */
+/** Provides a desktop's tray with one icon. The test plays the user. */
 export const startTrayHost = async (busAddress: string) => {
   const names: string[] = []
   await offerService(busAddress, HOST, {
@@ -33,7 +33,7 @@ export const startTrayHost = async (busAddress: string) => {
     bus,
     readIcon: () => bus.getProperty({ destination, ...ITEM }, 'IconName'),
     click: () => bus.call({ destination, ...ITEM, member: 'Activate', signature: 'ii', body: [0, 0] }),
-    /** As the user sees it: a line is "—", and what cannot be picked stands in brackets. */
+    /** Returns the menu as the user sees it. A separator is "—", and disabled items are in brackets. */
     readMenu: async () =>
       (await readLines()).map(([, { label, enabled, type }]) => {
         if (type === 'separator') return '—'
@@ -45,7 +45,7 @@ export const startTrayHost = async (busAddress: string) => {
       const event = [id, 'clicked', new Variant('i', 0), 0]
       await bus.call({ destination, ...MENU, member: 'EventGroup', signature: 'a(isvu)', body: [[event]] })
     },
-    /** Whether the icon is still there. */
+    /** Tells whether the icon is still there. */
     hasIcon: async () =>
       (
         await bus.call({

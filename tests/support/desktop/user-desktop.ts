@@ -1,5 +1,5 @@
-// What surrounds the application on the user's machine: the browser in which it opens pages, and the system that brings
-// it the links behind them.
+// Provides what surrounds the application on a user's computer: the browser in which it opens pages, and the system
+// that passes links to it.
 
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -11,10 +11,10 @@ import { linkOnPage } from '../sign-in-page.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 import { waitFor } from '../wait-for.ts'
 
-/** The system starts several processes for each page and link, which takes its time on a busy machine. */
+/** Long enough for a busy machine, because the system starts several processes for each page and link. */
 const OPENING_LIMIT_MS = 60_000
 
-/** Start the application with its environment. */
+/** Creates the user's browser. Start the application with its `environment`. */
 export const createUserBrowser = () => {
   const folder = temporaryFolder()
   const [program, opened] = [join(folder, 'xdg-open'), join(folder, 'pages')]
@@ -27,11 +27,11 @@ export const createUserBrowser = () => {
     followed += 1
     return address
   }
-  /** A link on the next page that opens: the first, or the one of that user. */
+  /** Waits for the next page that opens, and returns the link of this user, or the first one. */
   const followPage = async (userName?: string): Promise<string> => linkOnPage(await nextPage(), userName)
   return {
     environment: { BROWSER: program },
-    /** With a display the system would open its default browser, whatever `BROWSER` says. */
+    /** On a display the system opens its default browser, whatever `BROWSER` says. */
     environmentOnDisplay: { PATH: `${folder}:${process.env.PATH}` },
     nextPage,
     followPage,
@@ -39,7 +39,7 @@ export const createUserBrowser = () => {
   }
 }
 
-/** Lets the system open a link. `ended` settles when that has started the application, and it has ended. */
+/** Opens a link through the system. If this starts the application, `ended` resolves when the application has ended. */
 export const openLink = async ({ environment }: TestApp, link: string) => {
   const choices = join(environment.HOME ?? '', '.config/mimeapps.list')
   const isRegistered = () => readFileSync(choices, 'utf8').includes('x-scheme-handler/vedovud-email')

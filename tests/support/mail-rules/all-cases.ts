@@ -4,5 +4,5 @@ import type { Cases } from './cases.ts'
 import { folderCases } from './folder-cases.ts'
 import { idCases } from './id-cases.ts'
 
-/** The windows, the main process and the database thread must agree on every one of them. */
+/** All cases. Windows, main process and database thread must agree on each. */
 export const mailRuleCases: Cases = { ...addressCases, ...folderCases, ...idCases, ...accountCases }

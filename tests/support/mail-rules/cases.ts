@@ -1,2 +1,2 @@
-/** What a rule answered in the process that imported the file, and what it should answer everywhere. */
+/** Cases by name: the answer of a rule in the process that imports the file, and the expected answer. */
 export type Cases = Readonly<Record<string, readonly [answer: unknown, expected: unknown]>>

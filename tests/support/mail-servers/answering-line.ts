@@ -1,4 +1,4 @@
-// A line to Dovecot that answers chosen commands itself.
+// A connection to Dovecot that answers chosen commands itself.
 
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
@@ -18,7 +18,7 @@ export const openAnsweringLine = async (serverPort: number) => {
       for (const socket of [client, server]) socket.destroy()
     }
     for (const socket of [client, server]) socket.on('error', end).on('close', end)
-    // It could not read compressed commands, which Dovecot 2.4 offers to take.
+    // Hides the compression that Dovecot 2.4 offers, because compressed commands could not be read here.
     server.on('data', (data: Buffer) =>
       client.write(data.toString('latin1').replaceAll(' COMPRESS=DEFLATE', ''), 'latin1'),
     )
@@ -38,7 +38,10 @@ export const openAnsweringLine = async (serverPort: number) => {
   afterUse(() => line.close())
   return {
     tlsPort: (line.address() as AddressInfo).port,
-    /** "TAG" stands for the command's tag. After "* BYE" the line breaks. The answered function ends it. */
+    /**
+     * Answers a command. "TAG" stands for its tag, and after "* BYE" the connection closes. The returned function ends
+     * this.
+     */
     answer(command: RegExp, answer: string, times = Infinity): () => void {
       const rule = { command, answer, times }
       rules.push(rule)

@@ -2,12 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** PEM files. Whoever shall trust the servers of the tests is given `authority`. */
+/** PEM files. Programs that should trust the test servers get `authority`. */
 export type Certificates = Readonly<{ authority: string; certificate: string; key: string }>
 
 const NEW_KEY = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-noenc', '-days', '30']
 
-/** An authority of our own and its certificate for `localhost`, `mail.localhost` and 127.0.0.1. */
+/** Creates a certificate authority, and a certificate for `localhost`, `mail.localhost` and 127.0.0.1. */
 export const createCertificates = (folder: string): Certificates => {
   mkdirSync(folder, { recursive: true })
   const files = {
@@ -28,12 +28,12 @@ export const createCertificates = (folder: string): Certificates => {
     ...['-addext', 'subjectAltName=DNS:localhost,DNS:mail.localhost,IP:127.0.0.1'],
     ...['-addext', 'basicConstraints=CA:FALSE'],
   )
-  // The mail server reads it as a user of its own.
+  // Readable for all, because the mail server runs as another user.
   chmodSync(files.key, 0o644)
   return files
 }
 
-/** Another server certificate of the same authority. With `days: 0` it has expired when it is made. */
+/** Creates another server certificate of the same authority. With `days: 0` it has already expired. */
 export const issueCertificate = (
   { authority }: Certificates,
   folder: string,

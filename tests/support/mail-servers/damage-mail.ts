@@ -2,7 +2,7 @@ import { chmodSync, chownSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { inject } from 'vitest'
 
-/** Dovecot can no longer read the message. `folder` is such as ".Archive". */
+/** Damages a message so that Dovecot can no longer read it. `folder` is a name such as ".Archive". */
 export const damageMail = (address: string, subject: string, folder = '.'): void => {
   const maildir = join(inject('imapServer').folder, 'mail', address, 'mail', folder)
   const files = ['new', 'cur'].flatMap(part =>

@@ -7,14 +7,14 @@ import { freePort } from '../free-port.ts'
 import { waitFor } from '../wait-for.ts'
 import type { Certificates } from './certificates.ts'
 
-/** On loopback. `port` offers STARTTLS, `tlsPort` speaks TLS from the first byte. */
+/** An IMAP server on loopback. `port` offers STARTTLS, `tlsPort` uses TLS from the start. */
 export type ImapServer = Readonly<{ port: number; tlsPort: number; folder: string }>
 
 type RunningServer = ImapServer & { close(): Promise<void> }
 
 const START_ATTEMPTS = 5
 
-// Debian keeps Dovecot where only root looks for programs.
+// Debian installs Dovecot in a folder that only root has in its PATH.
 process.env.PATH += `${delimiter}/usr/sbin`
 
 const settingsOf23 = ({ folder }: ImapServer, { certificate, key }: Certificates): string => `
@@ -57,7 +57,7 @@ service imap-login {
 const outputOf = (command: string, ...args: string[]): string =>
   execFileSync(command, args, { encoding: 'utf8' }).trim()
 
-/** Debian 12 has Dovecot 2.3, Debian 13 has 2.4, and each refuses the other's names. */
+/** Debian 12 has Dovecot 2.3, Debian 13 has 2.4, and neither accepts the other's setting names. */
 const settingsOfVersion = (server: ImapServer, certificates: Certificates): string =>
   (outputOf('dovecot', '--version').startsWith('2.3') ? settingsOf23 : settingsOf24)(server, certificates)
 
@@ -120,11 +120,11 @@ service imap-login {
 }
 `
 
-/** Starts Dovecot, as root too. It ends with this process at the latest, however that one ends. */
+/** Starts Dovecot, also as root. It ends with this process at the latest, however that one ends. */
 export const startDovecot = async (folder: string, certificates: Certificates): Promise<RunningServer> => {
   for (const name of ['run', 'mail', 'passwords']) mkdirSync(join(folder, name), { recursive: true })
   for (const path of [folder, join(folder, 'run'), join(folder, 'mail')]) chmodSync(path, 0o777)
-  // Another test run can take a free port before Dovecot has bound it.
+  // Tries again, because another test run can take a free port before Dovecot has opened it.
   for (let attempt = 0; attempt < START_ATTEMPTS; attempt++) {
     const running = await tryToStart(
       { port: await freePort(), tlsPort: await freePort(), folder },
@@ -147,7 +147,7 @@ const tryToStart = async (server: ImapServer, certificates: Certificates): Promi
   await once(program, 'spawn')
   const ended = once(program, 'exit')
   const hasEnded = () => program.exitCode !== null || program.signalCode !== null
-  // Written once all ports are bound. An open port proves nothing: it may be another program's.
+  // Dovecot writes this file when all its ports are open. An open port alone could belong to another program.
   const pidFile = join(server.folder, 'run', 'master.pid')
   await waitFor('Dovecot to listen', () => hasEnded() || existsSync(pidFile))
   if (hasEnded()) return null

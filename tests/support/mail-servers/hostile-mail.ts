@@ -1,4 +1,4 @@
-// Every way that we know in which a mail can name a host.
+// All known ways in which a mail can name a host.
 
 type Way = (address: string) => string
 
@@ -7,7 +7,7 @@ const link =
   address =>
     `<link rel=${relation} href="${address}">`
 
-/** These load once the user allows pictures. */
+/** Ways that load when the user allows pictures. */
 export const PICTURE_WAYS: Readonly<Record<string, Way>> = {
   quoted: address => `<img src="${address}" alt="">`,
   pixel: address => `<img src='${address}' width=1 height=1>`,
@@ -29,7 +29,7 @@ export const PICTURE_WAYS: Readonly<Record<string, Way>> = {
   noscript: address => `<noscript><img src=${address}></noscript>`,
 }
 
-/** These never load. */
+/** Ways that must never load. */
 export const FORBIDDEN_WAYS: Readonly<Record<string, Way>> = {
   import: address => `<style>@import url(${address});</style>`,
   svguse: address => `<svg height=20><use href="${address}#a" /></svg>`,
@@ -62,7 +62,7 @@ export const buildHostileMail = (addressOf: (way: string) => string): string =>
     .map(([name, way]) => way(addressOf(name)))
     .join('\n')
 
-/** Every way that we know in which a mail can run a script. `run` needs neither quotes nor blanks. */
+/** Builds all known ways in which a mail can run a script. `run` must have no quotes and no spaces. */
 export const buildScripts = (run: string): string =>
   `<script>${run}</script><img src=x onerror="${run}"><svg onload="${run}"><animate onbegin="${run}" /></svg>
   <details open ontoggle="${run}">more</details><a href="java&#10;script:${run}">run</a>

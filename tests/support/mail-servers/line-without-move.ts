@@ -1,4 +1,4 @@
-// A line to Dovecot that hides its MOVE, and that breaks at a chosen command.
+// A connection to Dovecot that hides the MOVE command, and that can break at a chosen command.
 
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
@@ -48,7 +48,7 @@ export const openLineWithoutMove = async (serverPort: number) => {
     })
     server.on('data', (answer: Buffer) => {
       if (isLastAnswer) end()
-      // It could not read compressed commands either, which Dovecot 2.4 offers to take.
+      // Also hides the compression that Dovecot 2.4 offers, because compressed commands could not be read here.
       else client.write(answer.toString('latin1').replace(/ (?:MOVE|COMPRESS=DEFLATE)\b/g, ''), 'latin1')
     })
   })
@@ -60,19 +60,19 @@ export const openLineWithoutMove = async (serverPort: number) => {
 
   return {
     tlsPort: (line.address() as AddressInfo).port,
-    /** Once, when the client sends that command. The server may still have carried it out. */
+    /** Breaks the connection once, when the client sends this command. The server may still have carried it out. */
     breakAt(command: RegExp, { isCarriedOut }: Pick<Break, 'isCarriedOut'>): void {
       nextBreak = { command, isCarriedOut }
     },
-    /** Once, when the client sends that command: the server gets it after `until`. */
+    /** Delays this command once: the server gets it when `until` has resolved. */
     delayAt(command: RegExp, until: () => Promise<unknown>): void {
       nextDelay = { command, until }
     },
-    /** From now on the server never gets such commands, and the client is told that they are not allowed. */
+    /** Refuses such commands from now on, without passing them to the server. */
     refuse(command: RegExp): void {
       refused = command
     },
-    /** Ends when the client sends that command, which the server never gets. The connection stays open. */
+    /** Resolves when the client sends this command. The server never gets it, and the connection stays open. */
     untilHeldAt: (command: RegExp) =>
       new Promise<void>(noteArrival => {
         heldCommand = { command, noteArrival }

@@ -1,4 +1,4 @@
-// Names below `.localhost` are this machine, as every browser knows. The system's resolver may not.
+// Makes names below `.localhost` lead to this computer, as in every browser. The system's resolver may not know them.
 
 import dns from 'node:dns'
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { inject } from 'vitest'
 import { afterUse } from '../after-use.ts'
 
-/** `port` offers STARTTLS, `tlsPort` speaks TLS from the first byte. */
+/** A mailbox on the IMAP server. `port` offers STARTTLS, `tlsPort` uses TLS from the start. */
 export type MailAccount = Readonly<{
   address: string
   password: string
@@ -13,7 +13,7 @@ export type MailAccount = Readonly<{
   tlsPort: number
 }>
 
-/** A new mailbox on the IMAP server of the run, empty but for the usual folders. It goes away with the test. */
+/** Creates a mailbox on the test run's IMAP server, with only the usual folders. It is deleted after the test. */
 export const mailAccount = (): MailAccount => {
   const { port, tlsPort, folder } = inject('imapServer')
   const address = `${randomUUID()}@mail.test`

@@ -6,7 +6,7 @@ import type { MailCredentials, MailEndpoint } from '#main/mail-api/direct/runtim
 /** A Dovecot account, or one of the scripted servers. */
 type Server = Readonly<{ host: string; port: number; tlsPort: number; address?: string; password?: string }>
 
-/** From now on the TLS connections of this test file trust the servers of the tests. */
+/** Makes the TLS connections of this test file trust the test servers. */
 export const trustTestAuthority = (): void =>
   setDefaultCACertificates([readFileSync(inject('certificates').authority, 'utf8')])
 
@@ -16,7 +16,7 @@ export const endpointOf = ({ host, port, tlsPort }: Server, tls: MailEndpoint['t
   tls,
 })
 
-/** Its servers do not exist. */
+/** Creates credentials for servers that do not exist. */
 export const exampleCredentials = (changes: Partial<MailCredentials> = {}): MailCredentials => ({
   account_id: 'imap-ada@mail.test',
   email: 'ada@mail.test',
@@ -33,7 +33,7 @@ export const exampleCredentials = (changes: Partial<MailCredentials> = {}): Mail
   ...changes,
 })
 
-/** What the backend would hand out for that server. */
+/** Creates credentials for a server, as the backend would return them. */
 export const credentialsFor = (server: Server, tls: MailEndpoint['tls'] = 'implicit'): MailCredentials => {
   const example = exampleCredentials()
   const { address = example.email, password = example.password } = server

@@ -1,9 +1,9 @@
-// A mail that names hosts in every way that we know, and the hosts.
+// A mail that names hosts in all known ways, and these hosts.
 
 import { startWebServer } from '../web-server.ts'
 import { buildHostileMail, FORBIDDEN_WAYS, PICTURE_WAYS } from './hostile-mail.ts'
 
-/** A server for each way to name a host. It notes connections, because a preconnect sends no request. */
+/** Starts a server for each way to name a host. They record connections, because a preconnect sends no request. */
 export const startNamedHosts = async () => {
   const reached = new Set<string>()
   const addresses = new Map<string, string>()

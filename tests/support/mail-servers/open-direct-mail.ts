@@ -13,8 +13,8 @@ type Options = MailApiOptions & Readonly<{ tls?: MailEndpoint['tls'] }>
 export const CLIENT_CREDENTIALS = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{id}/client-credentials'
 
 /**
- * `openMailApi` with one more account, `accountId`, that the client serves directly: a new, empty mailbox on Dovecot
- * and an SMTP server, whose login comes from the backend.
+ * Opens the mail API with one more account, `accountId`, that the client connects to directly: an empty mailbox on
+ * Dovecot and an SMTP server. The backend provides the login.
  */
 export const openDirectMail = async ({ tls = 'implicit', ...options }: Options = {}) => {
   trustTestAuthority()
@@ -24,7 +24,10 @@ export const openDirectMail = async ({ tls = 'implicit', ...options }: Options =
   const opened = await openMailApi(options)
   const { store } = opened.backend
 
-  /** Gives the account a new generation, with the right password unless another is given. `line` leads to Dovecot. */
+  /**
+   * Changes the account's login on the backend. The password is correct unless another one is given. `line` leads to
+   * Dovecot.
+   */
   const rotateLogin = (password = account.password, line = account) =>
     store.of(imapAccounts).put({
       address: account.address,

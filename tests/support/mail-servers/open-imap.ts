@@ -1,4 +1,4 @@
-// The session of an IMAP account, on Dovecot or on a scripted server. It closes with the test.
+// Opens the session of an IMAP account, on Dovecot or on a scripted server. It closes with the test.
 
 import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { createNativeImap } from '#main/mail-api/direct/imap/imap-session.ts'
@@ -22,7 +22,7 @@ export const openSession = (credentials: MailCredentials) => {
   return imap
 }
 
-/** A new mailbox on Dovecot. `other` is a second mail program of the same user. */
+/** Opens a session with a new mailbox on Dovecot. `other` is a second mail program of the same user. */
 export const openImap = async (
   changes: Partial<MailCredentials> = {},
   tls: MailEndpoint['tls'] = 'implicit',
@@ -32,7 +32,7 @@ export const openImap = async (
   const imap = openSession(credentials)
   const other = await connectOtherClient(account)
 
-  /** Puts a message into a folder and answers its id. */
+  /** Puts a message into a folder and returns its id. */
   const deliver = async (source: string | Buffer, { folder = 'INBOX', flags, arrivedAt }: Delivery = {}) => {
     const { uid, uidValidity } = (await other.append(folder, source, flags, arrivedAt)) || {}
     if (!uid) throw new Error(`Dovecot took no message into ${folder}`)
@@ -41,7 +41,10 @@ export const openImap = async (
   return { imap, credentials, account, other, deliver }
 }
 
-/** `sent` tells the commands that match. `ref` is the id of a message under UIDVALIDITY 1. */
+/**
+ * Opens a session with a scripted server. `sent` returns the commands that match. `ref` is the id of a message under
+ * UIDVALIDITY 1.
+ */
 export const openScriptedImap = async (
   changes: Partial<MailCredentials> = {},
   capabilities: string[] = [],

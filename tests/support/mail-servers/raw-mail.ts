@@ -1,6 +1,6 @@
-// Messages written byte by byte, as broken mailers write them.
+// Builds messages byte by byte, as broken mail programs write them.
 
-/** Lines joined by CR LF; texts are written as UTF-8. */
+/** Joins lines with CR LF. Texts are encoded as UTF-8. */
 export const rawMail = (...lines: readonly (string | Buffer)[]): Buffer =>
   Buffer.concat(lines.flatMap(line => [Buffer.from(line), Buffer.from('\r\n')]))
 
@@ -12,7 +12,7 @@ export const multipart = (subtype: string, ...parts: readonly Buffer[]): Buffer 
     `--${subtype}--`,
   )
 
-/** Multiparts inside one another, none of them closed. */
+/** Builds nested multiparts, none of which is closed. */
 export const nestedParts = (depth: number): Buffer =>
   Buffer.from(
     Array.from(

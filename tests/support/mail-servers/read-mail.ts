@@ -5,7 +5,7 @@ type Person = readonly [name: string, address: string]
 
 /** A message as its recipient sees it. */
 export type ReadMail = Readonly<{
-  /** By their names in small letters, decoded. */
+  /** The decoded headers, by their names in lower case. */
   headers: Readonly<Record<string, string>>
   from: readonly Person[]
   to: readonly Person[]
@@ -18,13 +18,13 @@ export type ReadMail = Readonly<{
     contentId: string | null
     base64: string
   }>[]
-  /** What breaks the rules for mail, though the reader could make something of it. */
+  /** Violations of the mail standards that did not prevent the reading. */
   faults: readonly string[]
 }>
 
 const READER = join(import.meta.dirname, 'read-mail.py')
 
-/** With Python's own library, which shares nothing with those that write and read our mail. */
+/** Reads a message with Python's own library, which shares no code with the libraries of the application. */
 export const readMail = (content: Uint8Array): ReadMail =>
   JSON.parse(
     execFileSync('python3', [READER], { input: content, encoding: 'utf8', maxBuffer: 256 * 2 ** 20 }),

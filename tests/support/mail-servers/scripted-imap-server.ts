@@ -1,5 +1,5 @@
-// An IMAP server for what Dovecot will not do. By itself it takes every login and has an empty inbox; a test writes
-// the rest.
+// An IMAP server for behaviour that Dovecot doesn't show. By default it accepts every login and has an empty inbox. A
+// test scripts the rest.
 
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
@@ -9,29 +9,32 @@ import { inject } from 'vitest'
 import { afterUse } from '../after-use.ts'
 import type { Certificates } from './certificates.ts'
 
-/** `text` is without the tag, and holds its literals. */
+/** A command. `text` has no tag, but includes the literals. */
 export type ImapCommand = Readonly<{ text: string; isEncrypted: boolean }>
 
-/** Lines without their ends. One that begins with OK, NO or BAD gets the tag; without such a line the command hangs. */
+/**
+ * The lines of a reply, without line ends. One that begins with OK, NO or BAD gets the tag; without such a line the
+ * command hangs.
+ */
 export type ImapReply = readonly string[]
 
 type Script = ImapReply | ((command: ImapCommand, socket: Socket) => ImapReply | Promise<ImapReply>)
 
 export type ScriptedImapServer = Readonly<{
   host: 'localhost'
-  /** Offers STARTTLS, unless told otherwise. */
+  /** The port with STARTTLS, unless the options say otherwise. */
   port: number
-  /** Speaks TLS from the first byte. */
+  /** The port with TLS from the start. */
   tlsPort: number
-  /** Of all connections, in order. */
+  /** The commands of all connections, in order. */
   commands: readonly ImapCommand[]
-  /** For every command that matches, such as `/^UID MOVE/`. The newest script wins. */
+  /** Scripts the replies to all commands that match, such as `/^UID MOVE/`. The newest script is used. */
   answer(pattern: RegExp, script: Script): void
   openConnections(): number
 }>
 
 type Options = Readonly<{
-  /** Beside IMAP4rev1 and STARTTLS. */
+  /** The capabilities beside IMAP4rev1 and STARTTLS. */
   capabilities?: readonly string[]
   offersStartTls?: boolean
   greeting?: string
@@ -45,7 +48,7 @@ const USUAL_SCRIPTS: readonly (readonly [RegExp, Script])[] = [
   [/^(SELECT|EXAMINE)/, ['* 0 EXISTS', '* OK [UIDVALIDITY 1] Fine', '* OK [UIDNEXT 1] Fine', 'OK Done']],
 ]
 
-/** It ends with the test. */
+/** Starts the server, which ends with the test. */
 export const scriptedImapServer = async (options: Options = {}): Promise<ScriptedImapServer> => {
   const { capabilities = [], offersStartTls = true, greeting = '* OK Ready' } = options
   const { certificate, key } = options.certificates ?? inject('certificates')
@@ -98,7 +101,7 @@ export const scriptedImapServer = async (options: Options = {}): Promise<Scripte
 
 const readCommands = (socket: Socket, onCommand: (tag: string, text: string) => Promise<void>): void => {
   let received = ''
-  /** Where the line goes on after the last literal. */
+  /** The position after the last literal, where the line continues. */
   let lineStart = 0
   socket.on('data', (bytes: Buffer) => {
     received += bytes.toString('latin1')

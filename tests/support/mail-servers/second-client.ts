@@ -1,4 +1,4 @@
-// Another mail program that works on a mailbox at random, and tells what its server then holds.
+// Another mail program that changes a mailbox at random, and lists what the server then has.
 
 import type { ImapFlow } from 'imapflow'
 import { isInFolder, type Mailbox } from '#local-backend/mail/mailbox.ts'
@@ -18,7 +18,7 @@ export type HeldMessage = Readonly<{
 
 export type SecondClient = Readonly<{
   accountId: string
-  /** Those that it works in, the inbox first. */
+  /** The folders in which it works, the inbox first. */
   folderIds: readonly string[]
   list(folderId: string): Promise<readonly HeldMessage[]>
   deliver(folderId: string): unknown
@@ -28,7 +28,7 @@ export type SecondClient = Readonly<{
   remove(message: HeldMessage): unknown
 }>
 
-/** One delivery, read, move or deletion. Deliveries outweigh deletions, so the folders grow. */
+/** Delivers, reads, moves or deletes one message. Deliveries are more frequent than deletions, so the folders grow. */
 export const actAtRandom = async (client: SecondClient, random: SeededRandom): Promise<unknown> => {
   const folderId = random.pick(client.folderIds)
   const messages = await client.list(folderId)
@@ -78,7 +78,7 @@ export const createImapClient = (accountId: string, imap: ImapFlow): SecondClien
   const setFlag = (message: HeldMessage, flag: string, isSet: boolean) =>
     imap[isSet ? 'messageFlagsAdd' : 'messageFlagsRemove'](uidOf(message), [flag], BY_UID)
   let deliveries = 0
-  // Each change follows a `list` of its folder, which leaves that folder open.
+  // Call `list` for a folder before each change, because it leaves that folder open.
   return {
     accountId,
     folderIds: ['INBOX', 'Junk', 'Trash'],

@@ -11,7 +11,7 @@ export type { SmtpFault } from '#dev/sample/smtp-server.ts'
 export type SmtpServer = RunningSmtpServer &
   Readonly<{
     mails: readonly ReceivedMail[]
-    /** From now on the mail that it takes for this account also arrives in its inbox on Dovecot. */
+    /** Delivers mail for this account to its inbox on Dovecot from now on. */
     deliverTo(recipient: MailAccount): void
   }>
 
@@ -28,7 +28,7 @@ const appendToInbox = async (
   await client.logout()
 }
 
-/** The sample's SMTP server for one test: it keeps the mail that it takes, and ends with the test. */
+/** Starts the sample's SMTP server for one test. It stores the mail that it accepts, and ends with the test. */
 export const smtpServer = async (
   account: Pick<MailAccount, 'address' | 'password'>,
   certificates: Certificates = inject('certificates'),
@@ -38,7 +38,7 @@ export const smtpServer = async (
   const server = await startSmtpServer(account, certificates, async mail => {
     for (const mailbox of mailboxes.filter(({ address }) => mail.recipients.includes(address)))
       await appendToInbox(mailbox, mail)
-    // Last: whoever sees it here also finds it in those inboxes.
+    // Stored last, so that a message in this list is already in the inboxes.
     mails.push(mail)
   })
   afterUse(server.close)

@@ -7,7 +7,7 @@ import { createMailbox } from './open-mailbox.ts'
 
 type World = Awaited<ReturnType<typeof createMailbox>>
 
-/** The change stream never answers, so that nothing is pulled unless the test asks for it. */
+/** Opens the mailbox without a change stream, so that nothing is fetched unless the test asks for it. */
 export const openWithoutStream = async (world: Pick<World, 'backend' | 'open'>): Promise<void> => {
   world.backend.faults.plan('GET /api/vu-zodar/poll/mail', { heldUntil: new Promise(() => undefined) }, 1000)
   await world.open()
@@ -25,7 +25,7 @@ export const folderOf = (mailbox: MailboxContext, accountId: string, key: Folder
   return { accountId, folderId }
 }
 
-/** An item for `setEmails`: a read message in a conversation of its own. */
+/** Creates an item for `setEmails`: a read message in its own conversation. */
 export const filedEmail = (
   { accountId, folderId }: AccountFolder,
   id: string,

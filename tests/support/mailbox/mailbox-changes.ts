@@ -4,7 +4,7 @@ import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import { composeData } from '../compose-data.ts'
 import { change } from '../queue/open-op-queue.ts'
 
-/** A change of a message that has just arrived in the mailbox, unless `more` names another. */
+/** Delivers a message and creates a change of it, unless `more` names another message. */
 export const changeIn = <Type extends OpType>(
   mailbox: Mailbox,
   opType: Type,

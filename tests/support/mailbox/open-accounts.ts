@@ -1,4 +1,4 @@
-// An open mailbox whose Gmail and Outlook inboxes are cached, and that asks for nothing by itself.
+// Opens a mailbox with cached Gmail and Outlook inboxes, which sends no requests by itself.
 
 import { ok } from '#local-backend/answers.ts'
 import { accountRecord } from '#local-backend/mail/account-record.ts'
@@ -46,7 +46,10 @@ export const openAccounts = async () => {
     trackedAs: (name: string) => tracked.filter(event => event.name === name).map(event => event.properties),
     mailOf: (accountId: string) => query('SELECT id FROM emails WHERE account_id = ? ORDER BY id', accountId),
 
-    /** Until the answered function is called, the backend lists these other fields; null leaves an account out. */
+    /**
+     * Makes the backend list accounts with other fields, or without those that are null, until the returned function is
+     * called.
+     */
     listWith(changes: Readonly<Record<string, object | null>>): () => void {
       const accounts = allAccounts(backend.store)
         .filter(({ accountId }) => changes[accountId] !== null)

@@ -1,4 +1,4 @@
-// A mailbox service to which mailboxes are added, with the application's handlers and its handling of links around it.
+// Opens a mailbox service for adding accounts, with the application's handlers and its handling of links.
 
 import { connectHandlers } from '#main/app/bridge/mail/accounts/connect-handlers.ts'
 import { createNavigation } from '#main/app/navigation/navigation.ts'
@@ -37,10 +37,10 @@ export const openAdding = async (options: Parameters<typeof createMailbox>[0] = 
       handlers.addAccount(WINDOW, provider as never, options as never),
     connectImap: (login: unknown) => handlers.connectImapSmtp(WINDOW, login as never),
 
-    /** On the page that opened last. Answers the link back. */
+    /** Answers the consent page that opened last, and returns the link back. */
     consent: (choice: 'Allow' | 'Deny' = 'Allow') => answerConsent(browser.pages.at(-1) ?? '', choice),
 
-    /** Settles when the refresh that the link has started is over, too. */
+    /** Follows a link, and waits for the refresh that it starts. */
     async follow(link: URL | string): Promise<void> {
       const route = readRoute(new URL(link))
       if (typeof route === 'string') throw new Error(route)
@@ -49,10 +49,10 @@ export const openAdding = async (options: Parameters<typeof createMailbox>[0] = 
       await mailbox.accountsRefreshInFlight
     },
 
-    /** What the windows were told, a word each. */
+    /** Returns the results that were reported to the windows, a word each. */
     outcomes: () =>
       opened.pushed('onOauthReturn').map(({ ok, errorCode }) => (ok ? 'ok' : (errorCode ?? 'cancelled'))),
-    /** What the usage reports were told of the ends of attempts. */
+    /** Returns the usage events about the ends of attempts. */
     reported: () =>
       events.flatMap(({ name, ok, source, reason }) => {
         if (name === 'account_add_succeeded') return [`succeeded ${source}`]

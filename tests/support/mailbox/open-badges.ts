@@ -1,4 +1,4 @@
-// An open mailbox whose queue commits into the cache, and its badges as a window computes them.
+// Opens a mailbox whose queue commits into the cache, and computes its badges as a window does.
 
 import { ok } from '#local-backend/answers.ts'
 import { countInboxUnread } from '#main/mail/mailbox/unread/coalesced-count.ts'
@@ -13,10 +13,10 @@ export const MARK_ALL_READ_ROUTE = 'POST /api/vu-zodar/mailbox/folder/mark-all-r
 
 const EMPTY_AND_QUIET = { messagesPerMailbox: 0, longPollOptions: { enabled: false } }
 
-/** With the backend's Gmail and Outlook accounts, both empty. */
+/** Opens the mailbox with the backend's Gmail and Outlook accounts, both empty. */
 export const openBadges = async () => addBadges(await createMailbox(EMPTY_AND_QUIET))
 
-/** With one more account, `accountId`, on Dovecot. */
+/** Does the same with one more account, `accountId`, on Dovecot. */
 export const openImapBadges = async () => addBadges(await createImapMailbox(EMPTY_AND_QUIET))
 
 const addBadges = async <Created extends Awaited<ReturnType<typeof createMailbox>>>(created: Created) => {
@@ -28,11 +28,11 @@ const addBadges = async <Created extends Awaited<ReturnType<typeof createMailbox
     ...created,
     refreshCounts: () => refreshUnreadCounts(mailbox, { force: true, fresh: true }),
 
-    /** The next request for the counts gets these. */
+    /** Makes the backend return these counts to the next request. */
     planCounts: (counts: object, computedAt?: object) =>
       backend.faults.plan(COUNTS_ROUTE, { answer: ok({ counts, computed_at: computedAt }) }),
 
-    /** Also waits for the counts and the snoozes that the sync asks for. */
+    /** Syncs folders, and waits for the counts and snoozes that the sync requests. */
     async pull(accountId: string, ...folderIds: readonly string[]): Promise<void> {
       for (const folderId of folderIds)
         await stores().syncManager.updateFolder(accountId, folderId, { force: true })
@@ -41,7 +41,7 @@ const addBadges = async <Created extends Awaited<ReturnType<typeof createMailbox
     },
 
     async badgeOf(accountId: string, folderId: string): Promise<number | null | undefined> {
-      // A burst of commits can make the read fail. Each of them makes a window ask again.
+      // Repeated, because many commits at once can make the read fail. A window would ask again after each.
       const { overrides } = await waitFor('the overrides', () => listFolderUnreadOverrides(mailbox))
       const override = overrides.find(each => each.accountId === accountId && each.folderId === folderId)
       if (override) return override.unread

@@ -1,4 +1,4 @@
-// A sample account whose inbox the sync engine has filled, so that the next update follows the change feed.
+// Opens a sample account whose inbox the sync engine has filled, so that the next update reads the change feed.
 
 import { type Answer, json } from '#local-backend/answers.ts'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
@@ -28,21 +28,21 @@ export const openLiveInbox = async (provider: Mailbox['provider'], options: Opti
     progress,
     update,
 
-    /** Answers their ids. */
+    /** Delivers messages and returns their ids. */
     deliver: (count: number) => Array.from({ length: count }, () => mailbox.deliver({ attachments: [] }).id),
 
-    /** The next requests for changes get these answers. Null leaves one to the server. */
+    /** Sets the answers to the next requests for changes. With null the server answers. */
     answerChanges(...answers: readonly (Answer | null)[]): void {
       for (const answer of answers) backend.faults.plan(CHANGES_ROUTE, answer ? { answer } : {})
     },
 
-    /** The bodies of all requests for changes so far. */
+    /** Returns the bodies of all requests for changes so far. */
     changeRequests: () =>
       backend.requests
         .to(CHANGES_ROUTE)
         .map(request => request.json() as Readonly<{ history_id: string; page_token?: string }>),
 
-    /** The account's progress as a restart would find it. */
+    /** Returns the account's progress as a restart would find it. */
     async readSavedProgress() {
       const restarted = opened.startManager()
       await restarted.hydrate()

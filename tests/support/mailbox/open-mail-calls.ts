@@ -1,4 +1,4 @@
-// An open mailbox with the handlers of the `mail` namespace in front of it, called as a window calls them.
+// Opens a mailbox with the handlers of the `mail` namespace, which are called as by a window.
 
 import { batchHandlers } from '#main/app/bridge/mail/changes/batch-handlers.ts'
 import { changeHandlers } from '#main/app/bridge/mail/changes/change-handlers.ts'
@@ -9,10 +9,10 @@ import type { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import { openBadges, openImapBadges } from './open-badges.ts'
 
-/** With the backend's Gmail and Outlook accounts, both empty. */
+/** Opens the mailbox with the backend's Gmail and Outlook accounts, both empty. */
 export const openMailCalls = async () => addCalls(await openBadges())
 
-/** With one more account, `accountId`, on Dovecot. */
+/** Does the same with one more account, `accountId`, on Dovecot. */
 export const openImapMailCalls = async () => addCalls(await openImapBadges())
 
 const addCalls = <Opened extends Awaited<ReturnType<typeof openBadges>>>(opened: Opened) => {
@@ -32,7 +32,7 @@ const addCalls = <Opened extends Awaited<ReturnType<typeof openBadges>>>(opened:
     ...opened,
     call: Object.fromEntries(calls) as Pick<NamespaceApi<typeof mailTable>, keyof typeof handlers>,
 
-    /** As the list shows them, with the waiting changes over the cache. */
+    /** Returns the ids that the list shows, which include the waiting changes. */
     async shownIds(accountId: string, folderId: string): Promise<readonly string[]> {
       const { emails } = await opened
         .stores()
@@ -40,7 +40,7 @@ const addCalls = <Opened extends Awaited<ReturnType<typeof openBadges>>>(opened:
       return emails.map(({ id }) => id).toSorted()
     },
 
-    /** From now on the queue has room for `rowCount` rows. */
+    /** Simulates a full disk: the queue has room for only `rowCount` rows. */
     fillDisk: (rowCount = 0) =>
       opened.query(
         `CREATE TRIGGER full_disk BEFORE INSERT ON op_queue WHEN (SELECT count(*) FROM op_queue) >= ${rowCount}

@@ -1,4 +1,4 @@
-// A whole mailbox service over the real database thread and the local backend. The scheduler's timers and the
+// Opens a complete mailbox service with the real database thread and the local backend. The scheduler's timers and the
 // service's clock stand still until the test moves them.
 
 import { join } from 'node:path'
@@ -28,22 +28,24 @@ export const USER = 'user'
 type Options = MailApiOptions & Pick<MailServiceOptions, 'longPollOptions'>
 type MailEvents = typeof mailTable
 
-/** The stream takes no pauses that a test would notice. */
+/** Makes the pauses of the change stream too short to matter in a test. */
 const QUICK_STREAM = { minStartIntervalMs: 0, backoffBaseMs: 20, backoffCapMs: 50 }
 
-/** Still closed, with the backend's sample accounts: `mail.of('gmail')` and `mail.of('outlook')`. */
+/**
+ * Creates the service, still closed, with the backend's sample accounts: `mail.of('gmail')` and `mail.of('outlook')`.
+ */
 export const createMailbox = async (options: Options = {}) =>
   addMailService(await openMailApi(options), options)
 
-/** Another device of the same user: a mailbox service of its own, still closed. */
+/** Creates the mailbox service of the same user's other device, still closed. */
 export const addDevice = (first: Awaited<ReturnType<typeof createMailbox>>) =>
   addMailService({ ...first, api: createEmailApiService(first) }, { longPollOptions: { enabled: false } })
 
-/** The same with one more account, `accountId`: an empty mailbox on Dovecot. */
+/** Does the same with one more account, `accountId`: an empty mailbox on Dovecot. */
 export const createImapMailbox = async (options: Options = {}) =>
   addMailService(await openDirectMail(options), options)
 
-/** Open for `USER`, and the server's accounts are registered. */
+/** Opens the mailbox for `USER`, and registers the server's accounts. */
 export const openMailbox = async (options: Options = {}) => {
   const created = await createMailbox(options)
   await created.open()
@@ -101,7 +103,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
   const mailbox = service.context
   const fileOf = (user = USER) => join(userCacheDir(folder, user), 'offline-mail.db')
 
-  /** The first column of each row, read from a user's file beside the thread. */
+  /** Returns the first column of each row, read from a user's file beside the thread. */
   const queryAs = (user: string, sql: string, ...values: readonly SQLInputValue[]): readonly unknown[] => {
     using connection = new DatabaseSync(fileOf(user), { timeout: 5000 })
     return connection
@@ -110,7 +112,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
       .map(row => Object.values(row)[0])
   }
 
-  /** Those of the mailbox that is open now. */
+  /** Returns the stores of the open mailbox. */
   const stores = () => {
     const { storage, opQueueStorage, syncManager, opsService, scheduler } = mailbox
     if (!storage || !opQueueStorage || !syncManager || !opsService || !scheduler)
@@ -121,23 +123,26 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
   return {
     ...opened,
     service,
-    /** The state record, for the operations that take it. */
+    /** The context, for operations that take it. */
     mailbox,
     config,
-    /** `advance` also fires the scheduler's timers that fall due. */
+    /** The service's clock. `advance` also fires the scheduler's timers that are due. */
     clock,
     runningTimers,
-    /** No body is fetched in the background until the test moves it. */
+    /** The clock of the prefetch. No body is fetched in the background until the test moves it. */
     prefetchClock,
-    /** No opened message is refreshed until the test moves it. */
+    /** The clock of the refresh of opened messages. None is refreshed until the test moves it. */
     silentRefreshClock,
-    /** Nothing asks for the unread counts again until the test moves it. */
+    /** The clock of the unread counts. They are not requested again until the test moves it. */
     countPollClock,
-    /** Missing folders are not asked for, and no removal is checked a second time, until the test moves it. */
+    /**
+     * The clock of the accounts. Missing folders are not requested, and removals not checked again, until the test
+     * moves it.
+     */
     accountsClock,
-    /** Of the deadline and the status poll of an attempt to add a mailbox. */
+    /** The clock for the deadline and the status poll of an attempt to add an account. */
     addingClock,
-    /** The pages that the service has opened. It waits for `onOpen`, which a test may replace. */
+    /** The pages that the service has opened. The service waits for `onOpen`, which a test may replace. */
     browser,
     threads,
     folder,
@@ -147,11 +152,11 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     queryAs,
     query: (sql: string, ...values: readonly SQLInputValue[]) => queryAs(USER, sql, ...values),
 
-    /** The payloads so far. */
+    /** Returns the payloads of an event so far. */
     pushed: <Name extends EventName<MailEvents>>(name: Name) =>
       pushes.filter(push => push.name === name).map(({ payload }) => payload as PayloadOf<MailEvents[Name]>),
 
-    /** Also waits for the accounts refresh that each opening starts and for the hints' probe, whatever their outcome. */
+    /** Opens the mailbox, and waits for the refresh of the accounts and the check for hints, whatever their result. */
     async open(user = USER): Promise<void> {
       await service.openForUser(user)
       await mailbox.accountsRefreshInFlight
@@ -160,7 +165,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
 
     stores,
 
-    /** Until nothing waits or is on its way, and every commit has ended. */
+    /** Waits until no change is queued or being sent, and every commit has ended. */
     untilSettled: () =>
       waitFor('the queue to settle', async () => {
         const { queued, running } = await stores().opQueueStorage.countByStatus()
@@ -182,7 +187,7 @@ const createSchedulerClock = () => {
     },
     clearInterval: (timer: never) => void runningTimers.delete(timer),
   }
-  /** A timer fires once, however many of its periods pass. */
+  /** Moves the clock. A timer fires once, however many of its periods pass. */
   const advance = (ms: number): void => {
     time.advance(ms)
     for (const timer of [...runningTimers]) {

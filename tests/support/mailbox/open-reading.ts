@@ -12,7 +12,7 @@ export const THREAD = 'POST /api/vu-zodar/mailbox/thread/messages'
 
 type Message = Pick<SampleMessage, 'id' | 'threadId'>
 
-/** An open mailbox with empty accounts and no change stream, and the three reads of its Gmail account. */
+/** Opens a mailbox with empty accounts and no change stream, and the three reads of its Gmail account. */
 export const openReading = async () => {
   const opened = await openMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const { mailbox, silentRefreshClock } = opened
@@ -29,13 +29,13 @@ export const openReading = async () => {
       readEmail(mailbox, { ...account, emailId: id, ...params }),
     listThread: ({ threadId }: Message) => listThreadMessages(mailbox, { ...account, threadId }),
 
-    /** Puts a message into the cache alone. */
+    /** Puts a message only into the cache. */
     cache: ({ id, threadId }: Message, fields: object = {}, folders = ['INBOX']) =>
       opened
         .stores()
         .storage.setEmail({ ...account, id, threadId, date: '2026-03-01T10:00:00.000Z', ...fields }, folders),
 
-    /** Lets the refreshes that wait run to their end. */
+    /** Runs the waiting refreshes to their end. */
     async refresh(): Promise<void> {
       await silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
       const slots = [...mailbox.silentRefreshes.slotByAccount.values()]

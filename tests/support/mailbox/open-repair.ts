@@ -1,4 +1,4 @@
-// Both reconcilers over the real database thread, for one empty account whose server changes without telling anybody.
+// Opens both reconcilers with the real database thread, for one empty account whose server does not report its changes.
 // Messages are named by their subjects.
 
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
@@ -20,7 +20,7 @@ export const PROVIDERS = ['gmail', 'outlook', 'imap'] as const
 
 type List = (params: ListEmailsParams) => Promise<EmailListPage>
 
-/** Mail arrives unread in the inbox. */
+/** A server that does not report its changes. New mail is unread and in the inbox. */
 type SilentServer = Readonly<{
   add(subject: string, dateMs: number): Promise<unknown>
   remove(subject: string): Promise<unknown>
@@ -30,16 +30,16 @@ type SilentServer = Readonly<{
 
 export type Repair = Awaited<ReturnType<typeof openRepair>>
 
-/** "imap" is a mailbox on Dovecot. */
+/** Opens the reconcilers for a provider. "imap" is a mailbox on Dovecot. */
 export const openRepair = async (provider: Mailbox['provider']) =>
   addReconcilers(provider === 'imap' ? await openDovecot() : await openHosted(provider))
 
-/** The same for "imap", with what only Dovecot's mailbox has. */
+/** Does the same for "imap", and returns what only a mailbox on Dovecot has. */
 export const openImapRepair = async () => addReconcilers(await openDovecot())
 
 const addReconcilers = async <Opened extends Awaited<ReturnType<typeof openHosted>>>(opened: Opened) => {
   const { api, storage, manager, database, clock, accountId, inboxId, query } = opened
-  // IMAP dates have no milliseconds.
+  // Starts at a whole second, because IMAP dates have no milliseconds.
   clock.advance(1000 - (clock.now() % 1000))
   const segmentStore = createSegmentStoreProxy(database.client)
   const summaries: SegmentReconcileSummary[] = []
@@ -81,23 +81,23 @@ const addReconcilers = async <Opened extends Awaited<ReturnType<typeof openHoste
     summaries,
     listings,
     daysAgo: (days: number) => clock.now() - days * DAY_MS,
-    /** Answers whether it completed. */
+    /** Compares one segment of a folder, and returns whether this was completed. */
     pass: (segmentIdx = 0, folderId = inboxId) =>
       service.scheduleSegmentReconcile(accountId, folderId, segmentIdx),
 
-    /** Stands between the reconcilers and the server from now on. */
+    /** Intercepts the lists that the reconcilers request from now on. */
     interceptListings(intercept: (params: ListEmailsParams, list: List) => Promise<EmailListPage>): void {
       list = params => intercept(params, api.listEmails)
     },
 
-    /** Runs the inbox's first sync, and lets the minute pass in which its rows count as fresh. */
+    /** Runs the first sync of the inbox, and lets the minute pass in which its rows count as new. */
     async fillInbox(): Promise<void> {
       const result = await manager.updateFolder(accountId, inboxId)
       if (!result.ok) throw new Error(`The inbox did not fill: ${result.reason}`)
       clock.advance(60_000)
     },
 
-    /** Sorted. With a condition on the table `emails`, only those that meet it. */
+    /** Returns the sorted subjects in the inbox that meet a condition on the table `emails`. */
     inboxSubjects: (condition = 'true') =>
       query(
         `SELECT subject FROM emails JOIN email_folders ON email_id = id WHERE folder_id = ? AND ${condition} ORDER BY 1`,

@@ -1,4 +1,4 @@
-// A window's calls for one account of a whole mailbox service, and what its server and its lists hold afterwards.
+// Calls a complete mailbox service for one account, as a window does, and reads what server and lists have afterwards.
 
 import { type OutlookOutcome, outlookSends } from '#local-backend/mail/sending/outlook-sends.ts'
 import { mailHandlers } from '#main/app/bridge/mail/mail-handlers.ts'
@@ -20,7 +20,7 @@ type Options = Readonly<{ outlook?: OutlookOutcome | undefined; sendsByDraftId?:
 
 export type Sending = Awaited<ReturnType<typeof openSending>>
 
-/** Messages are told apart by their subjects. The mailboxes begin empty. */
+/** Opens the service with empty mailboxes. Messages are named by their subjects. */
 export const openSending = async (
   provider: ProviderKind,
   { outlook, sendsByDraftId = false }: Options = {},
@@ -72,7 +72,7 @@ export const openSending = async (
     smtp: imap?.smtp,
     userDataFolder: imap?.userDataFolder,
     connectOtherClient: imap?.connectOtherClient,
-    /** Adds the IMAP account anew on the backend. */
+    /** Connects the IMAP account again on the backend. */
     connectAgain: () => imap?.rotateLogin(),
     accountId,
     handlers,
@@ -88,7 +88,7 @@ export const openSending = async (
 
     send: (subject: string, emailId?: string) => dataOf(handlers.send(WINDOW, message(subject, { emailId }))),
 
-    /** Answers the draft's id once the server has it, and the cache the server's record of it. */
+    /** Saves a draft, and returns its id when the server has it and the cache has the server's record. */
     async upload(subject: string): Promise<string> {
       const emailId = await save(subject)
       await untilSettled()
@@ -97,13 +97,13 @@ export const openSending = async (
       return stores().opsService.resolveEmailId(emailId)
     },
 
-    /** Each subject with the state of its draft, if it has one. */
+    /** Returns the subjects in a folder, each with the state of its draft, if it has one. */
     shown: async (key: Folder | 'outbox') =>
       (await list(key)).map(({ subject, draftState }) => [subject, draftState].filter(Boolean).join(' ')),
 
     total: (key: Folder) => findFolderByKey(mailbox.accounts.get(accountId), key)?.totalCount ?? 0,
 
-    /** At the receiving side, oldest first. */
+    /** Returns the subjects of the delivered messages, the oldest first. */
     delivered: (): readonly (string | undefined)[] =>
       imap
         ? imap.smtp.mails.map(({ content }) => /^Subject: (.*)$/m.exec(content)?.[1])
@@ -113,7 +113,7 @@ export const openSending = async (
               : [],
           ),
 
-    /** The backend refuses connections until the answered function is called. */
+    /** Makes the backend refuse connections until the returned function is called. */
     goOffline(): () => void {
       const { environment } = world
       const { getURL } = environment

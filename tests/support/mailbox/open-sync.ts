@@ -1,4 +1,4 @@
-// The sync engine over the real database thread and the local backend, with a clock that the test moves.
+// Opens the sync engine with the real database thread and the local backend, and a clock that the test moves.
 
 import type { Worker } from 'node:worker_threads'
 import { RateLimitGate } from '#main/mail/sync/rate-limit-gate.ts'
@@ -20,14 +20,17 @@ const USER = 'user'
 type EngineOptions = Partial<Pick<SyncCollaborators, 'config' | 'getActiveFolder' | 'delay' | 'emailApi'>>
 type Options = MailApiOptions & Omit<EngineOptions, 'emailApi'>
 
-/** With the backend's sample accounts: `mail.of('gmail')` and `mail.of('outlook')`. */
+/** Opens the engine with the backend's sample accounts: `mail.of('gmail')` and `mail.of('outlook')`. */
 export const openSync = async (options: Options = {}) => addSyncEngine(await openMailApi(options), options)
 
-/** The same with one more account, `accountId`: an empty mailbox on Dovecot. */
+/** Does the same with one more account, `accountId`: an empty mailbox on Dovecot. */
 export const openImapSync = async (options: Options = {}) =>
   addSyncEngine(await openDirectMail(options), options)
 
-/** Stands still until the test moves it. It starts at the real time, by which the database and the servers go. */
+/**
+ * Creates a clock that stands still until the test moves it. It starts at the real time, which the database and the
+ * servers use.
+ */
 export const createTestClock = () => {
   let time = Date.now()
   return {
@@ -53,7 +56,7 @@ const addSyncEngine = async <Opened extends Awaited<ReturnType<typeof openMailAp
   const clock = createTestClock()
   const gate = new RateLimitGate({ now: clock.now, elapsedMs: clock.now })
 
-  /** One more engine on the same database, as after a restart. The pauses between pages take no time. */
+  /** Starts another engine on the same database, as after a restart. It makes no pauses between pages. */
   const startManager = (options: EngineOptions = {}): SyncManager => {
     const manager = createSyncManager({
       storage,
@@ -82,17 +85,17 @@ const addSyncEngine = async <Opened extends Awaited<ReturnType<typeof openMailAp
     cache: manager.context.cache,
     startManager,
 
-    /** The list fills as the events come. */
+    /** Returns a list that fills with the events. */
     record<Name extends keyof SyncEvents>(name: Name, source = manager): readonly SyncEvents[Name][] {
       const payloads: SyncEvents[Name][] = []
       source.on(name, payload => payloads.push(payload))
       return payloads
     },
 
-    /** The first column of each row, read from the file beside the thread. */
+    /** Returns the first column of each row, read from the file beside the thread. */
     query: (sql: string, ...values: readonly (string | number)[]) => database.valuesOf(USER, sql, ...values),
 
-    /** Sorted. */
+    /** Returns the sorted ids of the stored messages in a folder. */
     storedIds: (accountId: string, folderId: string) =>
       database.valuesOf(
         USER,
@@ -101,7 +104,10 @@ const addSyncEngine = async <Opened extends Awaited<ReturnType<typeof openMailAp
         folderId,
       ),
 
-    /** The client starts the next thread after a second, and gives up at the fourth crash within a minute. */
+    /**
+     * Kills the database thread. The client starts the next one after a second, and gives up at the fourth crash within
+     * a minute.
+     */
     killDatabase: async (): Promise<void> => void (await threads.at(-1)?.terminate()),
 
     waitForDatabase: () => waitFor('the database to open again', () => storage.isOpen),

@@ -1,14 +1,15 @@
 import type { ScriptedImapServer } from '../mail-servers/scripted-imap-server.ts'
 
-/** The UIDs that a set such as "1:3,7:*" names. */
+/** Returns the UIDs in a set such as "1:3,7:*". */
 const pick = (uids: readonly number[], set: string): readonly number[] => {
   const runs = set.split(',').map(run => run.split(':').map(end => Number(end === '*' ? uids.at(-1) : end)))
   return uids.filter(uid => runs.some(ends => uid >= Math.min(...ends) && uid <= Math.max(...ends)))
 }
 
 /**
- * Gives the inbox of a scripted server messages whose subject is their UID. Every search finds all of its range. The
- * test may change `uids`, which rise, `hiddenInSets`, and `unreadable`: at their headers the server refuses to go on.
+ * Fills the inbox of a scripted server with messages whose subject is their UID. A search finds all messages in its
+ * range. The test may change `uids` (in rising order), `hiddenInSets`, and `unreadable`, at whose headers the server
+ * refuses to go on.
  */
 export const scriptInbox = (server: ScriptedImapServer, uids: readonly number[]) => {
   const inbox = { uids, hiddenInSets: new Set<number>(), unreadable: new Set<number>() }

@@ -1,4 +1,4 @@
-// An answer of the agent beside a field, for measuring what its growth costs.
+// Shows an answer of the agent beside a text field, to measure what its growth costs.
 
 import '#renderer/styles/all.css'
 import { createApp, h, shallowReactive } from 'vue'
@@ -12,7 +12,7 @@ createApp(() => h(AssistantAnswer, answer)).mount('div')
 
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
 
-/** Shows the text, as the whole answer or as its beginning. A growing answer pauses after long work. */
+/** Shows a text, as the complete answer or as its beginning. A growing answer pauses after long work. */
 const show = async (content: string, streaming: boolean): Promise<void> => {
   for (const text of ['', content]) {
     Object.assign(answer, { content: text, streaming })
@@ -21,7 +21,7 @@ const show = async (content: string, streaming: boolean): Promise<void> => {
   }
 }
 
-/** Lets the rest of a text follow in pieces. Answers how long the pieces waited until they showed. */
+/** Shows the rest of a text in pieces, and returns how long each took to show. */
 const streamRest = async (content: string, pieceCount: number): Promise<readonly number[]> => {
   const lags: number[] = []
   let waitingSince = 0
@@ -44,7 +44,7 @@ const streamRest = async (content: string, pieceCount: number): Promise<readonly
   return lags
 }
 
-/** The longest time from a key press until the next picture; short ones are not counted. */
+/** The longest time from a key press until the next frame. Short ones are not counted. */
 let slowestKeyMs = 0
 new PerformanceObserver(list => {
   for (const { name, duration } of list.getEntries())

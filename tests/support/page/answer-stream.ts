@@ -1,4 +1,4 @@
-// An editor in which the assistant writes, for measuring how long that takes.
+// Shows an editor in which the assistant writes, to measure how long that takes.
 
 import { effectScope, shallowRef } from 'vue'
 import { createFrameWriter } from '#renderer/compose/ai-write/panel/frame-writer.ts'
@@ -12,7 +12,7 @@ const nextTask = () =>
   })
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
 
-/** Shows the answer as its pieces arrive, each in a task of its own. Settles when the last one is drawn. */
+/** Shows an answer piece by piece, each in a separate task, and waits until the last one is drawn. */
 const showAnswer = async (pieces: readonly string[]): Promise<void> => {
   const editor = document.createElement('div')
   editor.contentEditable = 'true'

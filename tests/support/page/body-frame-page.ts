@@ -1,4 +1,4 @@
-// A page that hosts nothing but the reading frame. `body-frame-window.ts` builds it and drives it.
+// A page with only the reading frame. `body-frame-window.ts` builds and operates it.
 
 import '#renderer/styles/all.css'
 import { createApp, h, shallowRef } from 'vue'
@@ -42,7 +42,7 @@ const renderFrame = () => {
   })
 }
 
-// Stands for a shortcut of the application.
+// Handles a key as a shortcut of the application would.
 addEventListener('keydown', event => {
   if (event.code !== 'KeyJ') return
   events.push(['key', event.key, event.shiftKey])
@@ -77,7 +77,7 @@ const listTextsBelowContrast = (least: number) =>
     .filter(element => element.firstChild?.nodeValue?.trim() && measureContrast(element) < least)
     .map(element => element.textContent)
 
-/** Milliseconds from a stored body to the text of the dark frame. */
+/** Returns the milliseconds from a stored body to the text of the dark frame. */
 const measurePipeline = (htmlBody: string): number => {
   const start = performance.now()
   const { images, downloads } = buildInlineAttachmentMaps({ id: 'mail', accountId: 'account', htmlBody })
@@ -105,7 +105,7 @@ Object.assign(window, {
     }),
   hasLoadedTheme: (theme: string) => !shown.value || loadedTheme === theme,
   takeEvents: () => events.splice(0),
-  /** The middle of an element of the mail, in the window. */
+  /** Returns the position in the window of the middle of an element in the mail. */
   locate(selector: string) {
     const element = findInFrame(selector)
     Element.prototype.scrollIntoView.call(element, { block: 'nearest' })

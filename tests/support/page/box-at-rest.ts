@@ -3,8 +3,8 @@ import { expect } from 'vitest'
 const nextFrame = () => new Promise(requestAnimationFrame)
 
 /**
- * Where an element is once it stands still, for a mouse that is to hit it. An area that has got another size passes it on
- * to its content only after the next frame has begun.
+ * Returns the position of an element when it no longer moves, so that the mouse can hit it. The content of a resized
+ * area changes its size only after the next frame has begun.
  */
 export const boxAtRest = async (find: () => Element | null | undefined): Promise<DOMRect> => {
   const measure = async () => {

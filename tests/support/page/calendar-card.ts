@@ -1,4 +1,4 @@
-// The card for calendar actions, with a server that answers it.
+// Shows the card for calendar actions, with a server that answers it.
 
 import { type App, h, nextTick, ref } from 'vue'
 import { createAgentDock } from '#renderer/agent/agent-dock.ts'
@@ -44,7 +44,7 @@ export const CALENDARS = {
 
 type CardProps = InstanceType<typeof ActionCard>['$props']
 
-/** What the card reads comes when `background` lets it. What it saves is answered at once. */
+/** Opens the card. Its reads are answered when `background` resolves, its saves at once. */
 export const openCard = async (
   props: CardProps,
   {
@@ -62,16 +62,16 @@ export const openCard = async (
 ) => {
   const server = {
     isOut,
-    /** So many requests for the event fail before it comes. */
+    /** The number of requests for the event that fail before one succeeds. */
     failedReads,
     refusal: '',
-    /** Of the event by now, if somebody has changed it since. A confirm for another version is refused. */
+    /** The event's current etag, if somebody has changed it. Saving another version is refused. */
     newestEtag: '',
-    /** Confirms are answered after it. */
+    /** Saves are answered after this promise. */
     whileConfirming: Promise.resolve(),
     confirmed: [] as QorcalConfirmPayload[],
     updates: [] as UpdateEventParams[],
-    /** The texts that were written into files of the assistant, by path. */
+    /** Maps a path to the text that was written into this file of the assistant. */
     files: new Map<string, string>(),
   }
   const answer = async <Data>(data: Data) => {
@@ -172,7 +172,7 @@ export const openCard = async (
       push('mail', 'onOpsNetworkStateChanged', { state })
     },
     signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
-    /** Closes the card, and opens another one for the same. */
+    /** Closes the card, and opens another one for the same event. */
     async reopen(): Promise<void> {
       opened.value += 1
       await nextTick()

@@ -1,5 +1,5 @@
-// A composer over the running application's window, on its real bridge, as a screen hosts it. `composer-window.ts` puts
-// this into the page and drives it.
+// Shows a composer over the running application's window with its real bridge, as a screen does. `composer-window.ts`
+// puts this into the page and operates it.
 
 import { createPinia } from 'pinia'
 import { type App, createApp, h, reactive, shallowRef } from 'vue'
@@ -17,11 +17,11 @@ import type { CloudFileSource } from '#shared/types/cloud-files.ts'
 type Composer = InstanceType<typeof InlineComposer>
 
 export type ComposerHost = Readonly<{
-  /** In the place of the last one. The accounts come from the application. */
+  /** Opens a composer in place of the last one. The accounts come from the application. */
   open(inputs: Omit<ComposerInputs, 'accounts'>): Promise<void>
   close(): void
   composer(): Composer
-  /** Name and payload of each event since the last call. */
+  /** Returns the name and payload of each event since the last call. */
   takeEvents(): unknown[][]
 }>
 

@@ -1,6 +1,9 @@
 import { onTestFinished } from 'vitest'
 
-/** An editable element in the page until the test ends. A bar in the HTML is the caret, two bars hold a selection. */
+/**
+ * Creates an editable element in the page until the test ends. A bar in the HTML is the caret, two bars enclose the
+ * selection.
+ */
 export const openEditorAtCaret = (html: string): HTMLElement => {
   const editor = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => editor.remove())

@@ -2,7 +2,7 @@ import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
 
 export const EXAMPLE_ACCOUNT_ID = 'gmail-ada@mail.test'
 
-/** A read message from Ben, in a conversation of its own. */
+/** Creates a read message from Ben, in its own conversation. */
 export const exampleEmail = (
   id: string,
   date: string | number,

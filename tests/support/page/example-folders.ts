@@ -1,6 +1,6 @@
 import type { Account, Folder } from '#shared/types/account.ts'
 
-/** The user's own, named like its id. */
+/** Creates a folder of the user, whose name is its id. */
 export const exampleFolder = (id: string, fields: Partial<Folder> = {}): Folder => ({
   id,
   name: id,
@@ -12,7 +12,7 @@ export const exampleFolder = (id: string, fields: Partial<Folder> = {}): Folder 
   ...fields,
 })
 
-/** Its address is the provider's name at mail.test. */
+/** Creates an account whose address is the provider's name at mail.test. */
 export const exampleAccount = (
   platform: 'gmail' | 'outlook' | 'imap',
   primary: readonly Folder[],

@@ -1,4 +1,5 @@
-// The message list on the real e-mail store, wired as the mail page wires it. The main process is a folder in an array.
+// Shows the message list with the real e-mail store, connected as on the mail screen. An array of messages replaces the
+// main process.
 
 import { getActivePinia } from 'pinia'
 import { expect } from 'vitest'
@@ -24,10 +25,12 @@ export const frames = async (count = 2): Promise<void> => {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
 }
 
-/** `folder` is newest first, and the test may change it. The pane is 360 by 600 pixels. */
+/**
+ * Shows the list in a pane of 360 by 600 pixels. `folder` begins with the newest message, and the test may change it.
+ */
 export const showExampleList = async (folder: EmailRow[]) => {
   const reconciles: ViewportRange[] = []
-  /** `threadsReady` also holds the cache back. */
+  /** The state of the server. `threadsReady` also delays the cache. */
   const server = { isDown: false, threadsReady: Promise.resolve(), threadsAnswered: Promise.resolve() }
   const read = (request: Partial<ListWindowRequest>) =>
     server.isDown ? Promise.reject(new Error('down')) : answer(readWindow(folder, request))
@@ -50,7 +53,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
     },
   })
 
-  /** What the list has raised, as "load-more scroll" or "select m1". */
+  /** The events of the list, such as "load-more scroll" or "select m1". */
   const events: string[] = []
   const list = shallowRef<MailListApi>()
   const summary = shallowRef<BulkSelectionSummary>()
@@ -136,7 +139,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
     push,
     store,
     events,
-    /** What was reported of the use. */
+    /** The usage events. */
     usage: usage.calls,
     summary,
     reconciles,
@@ -147,7 +150,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
     settle,
     api: list.value as MailListApi,
     line: (key: string) => region.querySelector(`[data-line-key="${key}"]`) as HTMLElement,
-    /** The key of each line in view, with its distance from the top of the list. */
+    /** Returns the key of each visible line, with its distance from the top of the list. */
     places() {
       const view = region.getBoundingClientRect()
       return lines()
@@ -163,7 +166,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
 
 const readWindow = (folder: readonly EmailRow[], request: Partial<ListWindowRequest>): ListWindowResult => {
   const { op, upper, lower, anchor, targetIndex = 0, limit = 50, selectedIds = [] } = request
-  /** The place stays also when its message is gone. */
+  /** Counts the messages above a position, which stays valid when its message is gone. */
   const countAbove = ({ id, ts }: WindowCursor): number => {
     const date = new Date(ts).toISOString()
     const index = folder.findIndex(email => email.id === id || email.date < date)

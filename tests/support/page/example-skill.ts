@@ -1,6 +1,6 @@
 import type { EmailSkill } from '#shared/types/email-brain.ts'
 
-/** It is on, and runs when the user asks for it. */
+/** Creates a skill that is on, and runs when the user asks for it. */
 export const exampleSkill = (slug: string, fields: Partial<EmailSkill> = {}): EmailSkill => ({
   slug,
   displayName: slug,

@@ -6,7 +6,7 @@ type Widths = { sidebarWidth: number; listWidth: number; aiWidth: number }
 
 const pane = (name: string) => () => h('section', { class: 'pane', 'aria-label': name }, name)
 
-/** A screen with every column, which keeps the widths that it hears of. */
+/** Shows a screen with all columns, which stores their widths. */
 export const showExampleWorkspace = ({ sidebarCollapsed = false } = {}) => {
   const widths = shallowReactive<Widths>({ sidebarWidth: 220, listWidth: 360, aiWidth: 320 })
   const settings = shallowReactive({ sidebarCollapsed, aiOpen: true })

@@ -1,7 +1,7 @@
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from './page-bridge.ts'
 
-/** Each question about the signed-in user waits until the test answers it. */
+/** Holds each request for the signed-in user until the test answers it. */
 export const holdUserInfo = () => {
   const questions: PromiseWithResolvers<UserCenterInfo | null>[] = []
   const { push } = openPageBridge({
@@ -16,7 +16,7 @@ export const holdUserInfo = () => {
   return {
     push,
     questions,
-    /** Also with values that no backend should send. */
+    /** Answers a request, also with values that no backend should send. */
     answer: (index: number, info: Readonly<{ [Name in keyof UserCenterInfo]?: unknown }>) =>
       questions[index]?.resolve(info as UserCenterInfo),
     signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),

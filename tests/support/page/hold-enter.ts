@@ -2,7 +2,7 @@ import { cdp } from 'vitest/browser'
 
 const ENTER = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 }
 
-/** Holds the key down. It repeats after `meanwhile`. */
+/** Holds Enter down. The key repeats after `meanwhile`. */
 export const holdEnter = async (meanwhile: () => Promise<void>): Promise<void> => {
   const press = (autoRepeat: boolean) =>
     cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', autoRepeat, ...ENTER })

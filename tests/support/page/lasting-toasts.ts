@@ -1,5 +1,5 @@
-// Runs before each file of page tests. On a busy machine the way to a toast can take longer than it stays. Only faked timers
-// and the next test take it away.
+// Runs before each file of page tests. Keeps toasts open, because on a busy machine they can close before the test
+// reaches them. Only faked timers and the next test remove them.
 
 import { beforeEach } from 'vitest'
 import { dismissAllToasts, dismissToast } from '#renderer/core/toasts.ts'

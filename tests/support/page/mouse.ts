@@ -2,7 +2,7 @@ import { cdp } from 'vitest/browser'
 
 const TYPES = { press: 'mousePressed', move: 'mouseMoved', release: 'mouseReleased' } as const
 
-/** The page under test is a frame of the page that runs the tests. */
+/** Converts a position for the browser, because the page under test is a frame of the page that runs the tests. */
 const inWholePage = (x: number, y: number) => {
   const frame = window.frameElement?.getBoundingClientRect()
   const scale = frame ? frame.width / innerWidth : 1
@@ -10,9 +10,9 @@ const inWholePage = (x: number, y: number) => {
 }
 
 /**
- * The mouse itself, for what a click cannot tell. `isHeld` says whether the left button is down after the event, `atMs`
- * which `timeStamp` it has. Without it, the time that the test takes between two clicks counts. The browser makes a double
- * click of the second one in `clickCount`.
+ * Sends events of a real mouse, for tests that need more than a click. `isHeld` says whether the left button is down
+ * after the event, and `atMs` sets its `timeStamp`. Without `atMs`, the time between two clicks is the time that the
+ * test takes. A `clickCount` of 2 makes a double click.
  */
 export const mouse = async (
   action: keyof typeof TYPES,
@@ -37,7 +37,7 @@ export const mouse = async (
   })
 }
 
-/** A finger beside the mouse. Without a place it is lifted. */
+/** Touches the page with a finger. Without a position the finger is lifted. */
 export const finger = async (...places: readonly (readonly [x: number, y: number])[]): Promise<void> => {
   const touchPoints = places.map(([x, y]) => inWholePage(x, y))
   await cdp().send('Input.dispatchTouchEvent', {

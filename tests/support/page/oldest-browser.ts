@@ -1,5 +1,5 @@
-// Runs before each file of page tests. Takes away what the oldest browser that may draw the windows does not know yet, so that
-// a page which needs it fails here and not at a user's.
+// Runs before each file of page tests. Removes functions that the oldest supported browser lacks, so that pages that
+// need them fail here and not for a user.
 
 const NEWER_FUNCTIONS = [
   [Map.prototype, ['getOrInsert', 'getOrInsertComputed']],

@@ -30,7 +30,7 @@ type Push = <Namespace extends keyof BridgeTables, Name extends EventName<Bridge
   payload: PayloadOf<BridgeTables[Namespace][Name]>,
 ) => void
 
-/** Gives the page under test its bridge. The test answers the operations that it expects, and pushes events. */
+/** Creates the bridge of the page under test. The test answers the operations that it expects, and pushes events. */
 export const openPageBridge = (
   mainProcess: MainProcess,
   startValues: Partial<StartValues> = {},

@@ -3,7 +3,10 @@ import { cdp } from 'vitest/browser'
 
 type Motion = 'reduce' | 'no-preference'
 
-/** What the system says of motion, until the test ends. All other tests run with less (`vitest.config.ts`). */
+/**
+ * Sets the system's preference for motion until the test ends. All other tests run with reduced motion
+ * (`vitest.config.ts`).
+ */
 export const preferMotion = async (value: Motion): Promise<void> => {
   onTestFinished(() => emulateMotion('reduce'))
   await emulateMotion(value)

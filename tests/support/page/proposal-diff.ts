@@ -1,9 +1,9 @@
-// Compares a text with what the assistant proposes, for measuring how long that takes.
+// Measures how long it takes to compare a text with the assistant's proposal.
 
 import { buildAiWriteDiff } from '#renderer/compose/ai-write/proposals/diff.ts'
 import { parseCanonicalTemplate } from '#renderer/core/html/editor-html.ts'
 
-/** In milliseconds, as all here. */
+/** Returns the time of some work in milliseconds. */
 const timed = (work: () => void): number => {
   const start = performance.now()
   work()

@@ -1,8 +1,8 @@
-// Cuts the quote out of HTML sources, for measuring how long that takes.
+// Measures how long it takes to cut the quote out of HTML sources.
 
 import { buildEditorSnapshot } from '#renderer/compose/ai-write/proposals/editor-snapshot.ts'
 
-/** In milliseconds. */
+/** Returns the time for one snapshot in milliseconds. */
 const timeSnapshot = (piece: string, bytes: number): number => {
   const bodyHtml = piece.repeat(bytes / piece.length)
   const start = performance.now()

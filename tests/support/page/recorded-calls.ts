@@ -1,4 +1,4 @@
-/** An operation that always works and whose answer nobody reads. It keeps what it was given. */
+/** Creates an operation that always succeeds and records its arguments. */
 export const recordCalls = <Arguments extends readonly unknown[]>() => {
   const calls: Arguments[] = []
   const answer = (...args: Arguments) => {

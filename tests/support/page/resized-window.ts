@@ -1,5 +1,5 @@
-// Runs before each file of page tests. The tool returns before the page hears of its new size, and whatever closes with
-// a resized window would then close in the middle of a test.
+// Runs before each file of page tests. Makes a change of the window's size wait until the page has noticed it.
+// Otherwise menus that close when the window is resized would close in the middle of a test.
 
 import { page } from 'vitest/browser'
 

@@ -1,6 +1,9 @@
 import { createPinia, disposePinia, getActivePinia, setActivePinia } from 'pinia'
 
-/** For tests that use stores without a component. The former stores end: they would still hear what is pushed to a page. */
+/**
+ * Creates new stores, for tests that use stores without a component. The old ones end, because they would still get
+ * events.
+ */
 export const restartStores = (): void => {
   const former = getActivePinia()
   if (former) disposePinia(former)

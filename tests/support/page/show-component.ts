@@ -4,7 +4,7 @@ import { onTestFinished } from 'vitest'
 import { type Component, createApp, type Plugin } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 
-/** Draws a component alone in the page, with texts and stores, until the test ends. */
+/** Shows a component alone in the page, with texts and stores, until the test ends. */
 export const showComponent = (
   component: Component,
   props: Record<string, unknown> = {},

@@ -9,7 +9,7 @@ const show = (locale: Locale): void => {
   document.documentElement.dir = localeDir(locale)
 }
 
-/** Texts and reading direction of another language, until the test ends. */
+/** Switches texts and reading direction to another language until the test ends. */
 export const speak = async (locale: Locale): Promise<void> => {
   await ensureMessages(locale)
   show(locale)

@@ -1,4 +1,4 @@
-// The mail templates of a user who works on the product, as the main process answers them to a page.
+// Answers a page's requests for mail templates as the main process does, for a user who has templates.
 
 import type { MailTemplate, MailTemplateContent } from '#shared/types/mail-template.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
@@ -14,7 +14,9 @@ export const exampleTemplate = (name: string, bodyHtml = '', subject = ''): Mail
   updatedAt: '',
 })
 
-/** `saves` has the id, or "new", and the content of each. `openPageBridge({ ...answers })` */
+/**
+ * Creates the answers for `openPageBridge({ ...answers })`. `saves` has the id, or "new", and the content of each save.
+ */
 export const answerTemplates = (first: readonly MailTemplate[], limit = 50) => {
   const saves: unknown[][] = []
   const server = { templates: first, saves, isInternalUser: true, isDown: false }

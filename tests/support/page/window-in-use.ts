@@ -1,6 +1,6 @@
-// Runs before each file of page tests. These are frames of one page, which has the focus until a test clicks. If frames of
-// other sites are loading then, the page can get it back a moment later, and the keys with it. The pointer still lies where
-// the test before has left it, and enters whatever this one draws there.
+// Runs before each file of page tests. Gives the test's frame the focus and moves the pointer away. The outer page has
+// the focus until a test clicks, and can get it back while frames of other sites are loading. The pointer would still
+// be where the last test has left it.
 
 import { beforeEach } from 'vitest'
 import { cdp } from 'vitest/browser'

@@ -1,4 +1,4 @@
-// The assistant's writing panel in an editor, with a main process that answers as the test says.
+// Shows the assistant's writing panel in an editor, with a main process that answers as the test says.
 
 import { expect, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -121,7 +121,7 @@ export const openWritingPanel = async ({
     start,
     prompt,
     tellNetworkState: (state: NetworkState) => push('mail', 'onOpsNetworkStateChanged', { state }),
-    /** What the dictation service understands. The microphone itself hears nothing. */
+    /** Sends a text as the dictation service does. The microphone itself records nothing. */
     async hear(text: string) {
       await expect.poll(() => dictations.length).toBeGreaterThan(0)
       push('voice', 'onEvent', { sessionId: dictations.at(-1) ?? '', type: 'transcription_delta', text })

@@ -1,6 +1,6 @@
 import type { OpsCacheBridge, UnreadCorrectionHooks } from '#main/mail/ops/cache-bridge.ts'
 
-/** Has the given members and keeps the commit holds. Any other member is absent, so a call of it fails. */
+/** Creates a cache bridge with the given members, which keeps the commit holds. A call of any other member fails. */
 export const fakeOpsCache = (members: Partial<OpsCacheBridge> = {}) => {
   const everHeld: string[] = []
   const held = new Set<string>()

@@ -1,4 +1,4 @@
-// The queue service as a composer of one account uses it.
+// Uses the queue service as a composer of one account does.
 
 import type { Endpoint } from '#local-backend/http/endpoints.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
@@ -12,7 +12,7 @@ export const SEND_ROUTE = 'POST /api/vu-zodar/emails/send'
 
 const SUBJECT = 'Written by a test'
 
-/** What fails on the network is tried again at once, unless `options` say otherwise. */
+/** Opens the queue. Requests that fail on the network are tried again at once, unless `options` say otherwise. */
 export const openComposer = async (provider: 'gmail' | 'outlook' = 'gmail', options: OpsOptions = {}) => {
   const opened = await openOpsMail({
     queue: { isSendByDraftRevisionEnabled: () => true, delays: { networkMs: () => 0 }, ...options },
@@ -34,20 +34,20 @@ export const openComposer = async (provider: 'gmail' | 'outlook' = 'gmail', opti
     message,
     save,
 
-    /** Answers the id that the server has given the draft. */
+    /** Uploads a draft, and returns the id that the server has given it. */
     async upload(body: string, more?: Partial<ComposeEmailData>): Promise<string> {
       const emailId = await save(body, more)
       await opened.untilSettled()
       return ops.resolveEmailId(emailId)
     },
 
-    /** The texts of what the test has written. */
+    /** Returns the texts that the test has written, as the server has them. */
     onServer: (folder: 'drafts' | 'sent') =>
       box.messages
         .filter(({ subject, folderIds }) => subject === SUBJECT && folderIds.includes(box.folderId(folder)))
         .map(({ written }) => written?.html),
 
-    /** The texts that Drafts lists on this device, each with its state if it has one. */
+    /** Returns the texts that Drafts lists on this device, each with its state if it has one. */
     async shownDrafts(): Promise<readonly string[]> {
       const ids = await opened.shownIds(accountId, draftsFolder)
       return Promise.all(
@@ -58,7 +58,7 @@ export const openComposer = async (provider: 'gmail' | 'outlook' = 'gmail', opti
       )
     },
 
-    /** The next request waits at the server until `release`, and then meets the fault. */
+    /** Makes the next request wait at the server until `release`, and then fail. */
     holdRequest(endpoint: Endpoint, fault: Fault = {}) {
       const { promise, resolve } = Promise.withResolvers<void>()
       backend.faults.plan(endpoint, { ...fault, heldUntil: promise })

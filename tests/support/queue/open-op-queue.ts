@@ -3,7 +3,10 @@ import type { OpApply, OpType } from '#shared/types/op-kinds.ts'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import { openStore } from '../open-mail-store.ts'
 
-/** The queue on a real file, in this thread, with a clock that stands still. `setBackMs`: how far it has been set back. */
+/**
+ * Opens the queue on a real file, in this thread, with a clock that stands still. `setBackMs` says how far it was set
+ * back.
+ */
 export const openOpQueue = () => {
   const clock = { now: 1_000_000_000, setBackMs: 0 }
   const opened = openStore(
@@ -14,7 +17,7 @@ export const openOpQueue = () => {
     ...opened,
     clock,
     queue: createOpQueueStorage(opened.store),
-    /** Every row as a line of the given columns, in the order of writing. Null shows as "-". */
+    /** Returns every row as a line of the given columns, in the order of writing. Null shows as "-". */
     lines: (columns: string, condition = 'true') =>
       opened.rows(`SELECT ${columns} FROM op_queue WHERE ${condition} ORDER BY created_at, rowid`).map(row =>
         Object.values(row)
@@ -26,7 +29,7 @@ export const openOpQueue = () => {
 
 export type OpenedQueue = ReturnType<typeof openOpQueue>
 
-/** What the user does with message "m" of account "a", unless told otherwise. */
+/** Creates a change of message "m" in account "a", unless the fields say otherwise. */
 export const change = <Type extends OpType>(
   opType: Type,
   apply: OpApply[Type],

@@ -1,5 +1,5 @@
-// The queue service with all that it works on: the database thread with a cache bridge, the local backend, and the sync
-// engine to fill the cache. The worker of each account runs.
+// Opens the queue service with everything that it needs: the database thread with a cache bridge, the local backend,
+// and the sync engine to fill the cache. The worker of each account runs.
 
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { openImapSync, openSync } from '../mailbox/open-sync.ts'
@@ -10,11 +10,11 @@ import { storeOpsCache } from './store-ops-cache.ts'
 
 type Options = MailApiOptions & Readonly<{ queue?: OpsOptions }>
 
-/** With the backend's sample accounts: `mail.of('gmail')` and `mail.of('outlook')`. */
+/** Opens the engine with the backend's sample accounts: `mail.of('gmail')` and `mail.of('outlook')`. */
 export const openOpsMail = async ({ queue, ...options }: Options = {}) =>
   addQueue(await openSync({ messagesPerMailbox: 20, ...options }), queue)
 
-/** The same with one more account, `accountId`: an empty mailbox on Dovecot. */
+/** Does the same with one more account, `accountId`: an empty mailbox on Dovecot. */
 export const openImapOpsMail = async ({ queue, ...options }: Options = {}) =>
   addQueue(await openImapSync({ messagesPerMailbox: 20, ...options }), queue)
 
@@ -43,34 +43,37 @@ const addQueue = async <Opened extends Awaited<ReturnType<typeof openSync>>>(
     ...opened,
     ...service,
     ...bridged,
-    /** The store of the queue; `storage` is that of the mail. */
+    /** The store of the queue. `storage` is that of the mail. */
     queue,
     accounts,
-    /** Starts the workers again after a stop and a start. */
+    /** Wakes the workers after a stop and a start. */
     wakeAll,
 
-    /** Brings the newest mail of the folders into the cache. */
+    /** Syncs the newest mail of the folders into the cache. */
     async pull(accountId: string, ...folderIds: readonly string[]): Promise<void> {
       for (const folderId of folderIds) await manager.updateFolder(accountId, folderId, { force: true })
     },
 
-    /** As the list shows them, with the waiting changes over the cache. `storedIds` reads the cache alone. */
+    /** Returns the ids that the list shows, which include the waiting changes. `storedIds` reads only the cache. */
     shownIds: async (accountId: string, folderId: string) =>
       (await storage.getEmailsForFolder(accountId, folderId, { limit: 2000 })).emails.map(({ id }) => id),
 
-    /** Back to the real time. */
+    /** Sets the clock back to the real time. */
     resetTime(): void {
       skippedMs = 0
     },
 
-    /** For the service alone: the database goes on by the real time, so holds end through `ops.flushHeldOps`. */
+    /**
+     * Moves the service's clock. The database still uses the real time, so held changes are released with
+     * `ops.flushHeldOps`.
+     */
     skipTime(ms: number, { isQuiet = false } = {}): void {
       skippedMs += ms
-      // That starts removed workers too, and each sweeps at once.
+      // Also starts removed workers. Each checks the confirmed changes at once.
       if (!isQuiet) wakeAll()
     },
 
-    /** Until nothing waits or is on its way, and every commit has ended. */
+    /** Waits until no change is queued or being sent, and every commit has ended. */
     untilSettled: () =>
       waitFor('the queue to settle', async () => {
         const { queued, running } = await queue.countByStatus()

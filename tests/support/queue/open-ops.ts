@@ -22,18 +22,18 @@ export type OpsOptions = Partial<OpsStartOptions> &
   Readonly<{
     delays?: Partial<RetryDelays>
     clock?: Clock
-    /** One that is open already. */
+    /** A database that is already open. */
     database?: DatabaseThread
   }>
 
 export const OPS_USER = 'ada'
 
-/** The queue service on the real database thread: started, online, and without a worker until `run`. */
+/** Opens the queue service with the real database thread: started, online, and without a worker until `run`. */
 export const openOps = async ({ delays, clock, database: openDatabase, ...options }: OpsOptions = {}) => {
   const database = openDatabase ?? startDatabaseThread()
   if (!openDatabase) await database.store.open(OPS_USER)
   const storage = createOpQueueStorageProxy(database.client)
-  /** Those of the service. */
+  /** The calls of the service to its storage. */
   const storageCalls: string[] = []
   const watchedStorage = new Proxy(storage, {
     get:
@@ -87,7 +87,7 @@ export const openOps = async ({ delays, clock, database: openDatabase, ...option
     usageEventsNamed: (name: string) => usageEvents.filter(event => event.name === name),
     enqueue,
     wake,
-    /** Queues the changes, then wakes their workers. Answers their ids. */
+    /** Queues changes, wakes their workers, and returns the ids. */
     async run(...inputs: readonly EnqueueInput[]): Promise<string[]> {
       const ids = await Promise.all(inputs.map(enqueue))
       for (const { accountId } of inputs) wake(accountId)

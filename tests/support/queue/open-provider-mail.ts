@@ -1,5 +1,5 @@
-// One account of the given provider behind the queue service, with the same handles for all three. Messages go by their
-// subjects, because an IMAP message changes its id when it moves.
+// Opens the queue service with one account of a provider, and the same functions for all three providers. Messages are
+// named by their subjects, because an IMAP message changes its id when it moves.
 
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
@@ -17,21 +17,24 @@ export const openProviderMail = async (provider: ProviderKind) => {
   return {
     ...opened,
 
-    /** What an action needs to know of the cached message. */
+    /** Returns what an action needs to know about a cached message. */
     async find(subject: string) {
       const row = await storage.getEmail(cachedIdOf(subject) ?? '')
       if (!row?.threadId) throw new Error(`"${subject}" is not in the cache`)
       return { accountId, emailId: row.id, threadId: row.threadId }
     },
 
-    /** As the list of the folder shows it; null when it is not listed there. */
+    /** Returns the message as the folder's list shows it, or null if it is not listed there. */
     async shownIn(folderId: string, subject: string) {
       const { emails } = await storage.getEmailsForFolder(accountId, folderId, { limit: 500 })
       const row = emails.find(email => email.subject === subject)
       return row ? { unread: row.unread, starred: row.isStarred } : null
     },
 
-    /** Without the changes that lie over it, and without Gmail's archive and stars, which the backend has as no labels. */
+    /**
+     * Returns the cached message without waiting changes, and without Gmail's archive and stars, which are no labels on
+     * the backend.
+     */
     inCache(subject: string): MessageState | null {
       const id = cachedIdOf(subject)
       if (!id) return null
@@ -54,7 +57,7 @@ const openOnBackend = async (provider: 'gmail' | 'outlook') => {
       inbox: box.folderId('inbox'),
       spam: box.folderId('spam'),
       trash: box.folderId('trash'),
-      /** Gmail has none. */
+      /** Gmail has no such folder. */
       archive: provider === 'gmail' ? undefined : box.folderId('archive'),
       other: box.folders.find(({ id }) => isGmailUserLabel(id))?.id ?? box.folderId('archive'),
     },

@@ -20,7 +20,7 @@ type Setup = Readonly<{
 
 const thisFile = fileURLToPath(import.meta.url)
 
-/** The queue in a process of its own, which queues the changes and sends them until it quits or is killed. */
+/** Runs the queue in a separate process, which queues the changes and sends them until it quits or is killed. */
 export const runOpsProcess = (setup: Setup, environment: NodeJS.ProcessEnv = {}) => {
   const child = spawn(process.execPath, [thisFile, JSON.stringify(setup)], {
     stdio: ['pipe', 'ignore', 'inherit'],

@@ -12,8 +12,8 @@ const thisFile = fileURLToPath(import.meta.url)
 export type ReportedOp = Readonly<{ opId: string; opType: 'send' | 'star'; claimed: boolean }>
 
 /**
- * Another process queues changes, and takes every other one on, until it is killed in the middle of that. Answers what it
- * had been told was done.
+ * Lets another process queue changes and start every second one, until it is killed. Returns the changes that were
+ * reported to it as stored.
  */
 export const queueUntilKilled = async (
   baseDir: string,

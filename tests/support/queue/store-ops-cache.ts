@@ -1,4 +1,4 @@
-// The mailbox's cache bridge for a queue that runs without a mailbox service.
+// Creates the mailbox's cache bridge for a queue that runs without a mailbox service.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { SqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
@@ -19,17 +19,17 @@ type Stores = Readonly<{
 
 export type BridgeCall = readonly [name: string, ...args: unknown[]]
 
-/** The members are looked up at each call, so a test may replace one to hold it up or let it fail. */
+/** Creates the bridge. Its members are looked up at each call, so a test can replace one to delay it or let it fail. */
 export const storeOpsCache = ({ api, storage, cache, accounts }: Stores) => {
   const refreshes: Readonly<{ accountId: string; folderId: string | null }>[] = []
-  /** Of the members that are only noted here: the bookings of unread counts, and the follow-ups of a folder read. */
+  /** The calls of members that are only recorded here: changes of unread counts, and what follows "Mark all read". */
   const calls: BridgeCall[] = []
   const note =
     (name: string) =>
     (...args: unknown[]) =>
       void calls.push([name, ...args])
   const { hooks, heldCommits } = serialUnreadHooks(note)
-  /** As much of a mailbox as its members need. */
+  /** The parts of a mailbox that the members need. */
   const mailbox = {
     ...createSessionState(),
     userId: 'user',
@@ -58,7 +58,7 @@ export const storeOpsCache = ({ api, storage, cache, accounts }: Stores) => {
 
 type Writable<Record> = { -readonly [Name in keyof Record]: Record[Name] }
 
-/** Runs the writes on one chain, as the mailbox does, and only notes what would be booked. */
+/** Runs the writes one after another, as the mailbox does, and only records the changes of unread counts. */
 const serialUnreadHooks = (note: (name: string) => (...args: unknown[]) => void) => {
   const heldCommits = new Set<string>()
   let tail: Promise<unknown> = Promise.resolve()

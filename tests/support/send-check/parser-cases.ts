@@ -1,4 +1,4 @@
-// What the page takes, the main process must take too, and the other way round.
+// Cases for the two parsers of the send check. The page and the main process must accept the same values.
 
 import { messageOf } from '#shared/outside-values.ts'
 import { SEND_CHECK_CATEGORIES } from '#shared/send-check/constants.ts'
@@ -28,7 +28,7 @@ const outcomeOf = (parse: Parse, value: unknown): unknown => {
   }
 }
 
-/** What is taken gives the expected record, or is the record itself. */
+/** Creates a case for an accepted value. The result is the expected record, or the value itself. */
 const taken = (parse: Parse, value: unknown, expected: unknown = value) =>
   [outcomeOf(parse, value), expected] as const
 
@@ -43,7 +43,7 @@ const refused = (name: string, parse: Parse, errorText: string, values: readonly
     values.map((value, index) => [`${name} is refused (${index + 1})`, [outcomeOf(parse, value), errorText]]),
   )
 
-/** Every field keeps within its own limit, and the last one fills up what is missing. */
+/** Creates settings of this size. Every field is within its own limit, and the last one fills the rest. */
 const settingsOfBytes = (bytes: number) => {
   const wide = { instructions: 'ü'.repeat(3000), criteria: { true: '木'.repeat(1000), false: '😀' } }
   const settingsWith = (filling: string) => ({

@@ -1,4 +1,4 @@
-// The calendar store alone, without a main process behind it, while the clock stands still.
+// Opens the calendar store alone, without a main process, while the clock stands still.
 
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
@@ -8,7 +8,7 @@ import { afterUse } from '../after-use.ts'
 
 type Place = Readonly<{ computer?: string; calendar?: string }>
 
-/** Shows the week of that time. Both zones are UTC unless named. */
+/** Shows the week of a time. Both time zones are UTC unless the options say otherwise. */
 export const openCalendarAt = (time: string, { computer = 'UTC', calendar: zone = 'UTC' }: Place = {}) => {
   const usageEvents: unknown[][] = []
   vi.stubEnv('TZ', computer)

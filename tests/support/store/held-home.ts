@@ -1,4 +1,4 @@
-// The agent's home while the clock stands still, over a main process that answers as the test says.
+// Opens the agent's home while the clock stands still, with a main process that answers as the test says.
 
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
@@ -25,14 +25,14 @@ import { createMemoryStorage } from '../memory-storage.ts'
 type Options = Readonly<{
   now: string
   zone?: string
-  /** By the name of the operation: what it answers, or a function that is asked each time. The others fail. */
+  /** Maps an operation's name to its answer, or to a function that returns one. All other operations fail. */
   answers?: Readonly<Record<string, unknown>>
 }>
 
 const NAMESPACES = ['nativeAgent', 'emailBrain', 'mail', 'calendar', 'tracking']
 const IDENTITY = { dorovId: 'ada', primaryEmail: 'ada@example.com', hasAccess: true, hasPersona: true }
 
-/** Only a page can draw the preview. */
+/** Leaves out the preview, which only a page can draw. */
 const joinWithoutPreview = () => {
   const feed = createFeedContext()
   const actions = joinActions(feed, [
@@ -86,7 +86,7 @@ export const openHeldHome = ({ now, zone = 'UTC', answers = {} }: Options) => {
   return {
     home,
     push,
-    /** The names of those that were asked since the last time. */
+    /** Returns the names of the operations that were called since the last time. */
     takeCalls: (): readonly string[] => calls.splice(0),
     wait: (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000),
   }

@@ -1,4 +1,4 @@
-// What a page does about booking links, in Node: over the real handlers, client and local backend.
+// Runs a page's code for booking links in Node, with the real handlers, client and local backend.
 
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
@@ -18,7 +18,7 @@ import { createSharedPageHost } from '../memory-host.ts'
 import { createMemoryStorage } from '../memory-storage.ts'
 import { openCalendarApi } from '../open-calendar-api.ts'
 
-/** `getInfo` answers who is signed in. */
+/** Opens the booking links. `getInfo` returns the signed-in user. */
 export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | null> = async () => null) => {
   const { api, backend, answerNext } = await openCalendarApi()
   const { scheduling } = await openCalendar(backend.store)
@@ -52,15 +52,15 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
     api,
     backend,
     answerNext,
-    /** The server's own, to play other people with. */
+    /** The server's state, through which a test can act for other people. */
     scheduling,
-    /** Name and properties of each so far. */
+    /** The name and properties of each usage event so far. */
     usageEvents,
 
     createLink: (fields: SchedulingEventTypeInput = {}) =>
       api.createSchedulingEventType({ name: 'Call', ...fields }),
 
-    /** Plays a guest, who takes the first time that is free. */
+    /** Books the first free time, as a guest. */
     bookNextSlot(linkId: string, email: string): void {
       const link = scheduling.context.links.get(linkId)
       const today = Temporal.Now.plainDateISO()
@@ -69,7 +69,7 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
       if (slot) scheduling.book(linkId, slot.startMs, { name: '', email })
     },
 
-    /** The address of somebody new in the user's organisation. */
+    /** Adds somebody to the user's organization, and returns the address. */
     addColleague(name: string): string {
       const mailbox = backend.store.of(mailboxes).of('outlook')
       const address = `${name.toLowerCase()}@${mailbox.owner.address.split('@')[1]}`
@@ -77,7 +77,7 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
       return address
     },
 
-    /** What a component sets up, until the test ends. */
+    /** Runs the set-up of a component until the test ends. */
     setUp<Model>(create: () => Model): Model {
       const scope = effectScope()
       afterUse(() => scope.stop())

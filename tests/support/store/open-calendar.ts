@@ -1,4 +1,4 @@
-// The calendar store of a window in Node, over the real calendar service, its cache and the local backend.
+// Opens a window's calendar store in Node, with the real calendar service, its cache and the local backend.
 
 import { nextTick } from 'vue'
 import { calendarHandlers } from '#main/app/bridge/calendar/calendar-handlers.ts'
@@ -20,7 +20,7 @@ import { temporaryFolder } from '../temporary-folder.ts'
 import { waitFor } from '../wait-for.ts'
 import { openStores } from './open-stores.ts'
 
-/** The sample accounts have one empty calendar each. Nothing is loaded before `init`. */
+/** Opens the store. The sample accounts have one empty calendar each. Nothing is loaded before `init`. */
 export const openCalendar = async () => {
   const world = await openQuietMailbox(1)
   const calendarApi = createCalendarApiService(world)
@@ -64,9 +64,12 @@ export const openCalendar = async () => {
     calendar: useCalendar(),
     calendarApi,
     calendarService,
-    /** Fetches nothing in the background until the test starts it. */
+    /** The scheduler, which fetches nothing in the background until the test starts it. */
     calendarSync,
-    /** On the server, without the window. In the Gmail account unless `platform` names another one. */
+    /**
+     * Creates an event on the server, without the window. It is in the Gmail account unless `platform` names another
+     * one.
+     */
     async create(event: Partial<CreateEventParams>): Promise<CalendarEvent> {
       const created = await calendarApi.createEvent({ platform: 'google', timezone: 'UTC', ...event })
       if (!created.event) throw new Error('The backend has not answered the event')
@@ -75,7 +78,7 @@ export const openCalendar = async () => {
   }
 }
 
-/** The same, with events in the week of 7 March 2027, which is on screen in UTC. */
+/** Does the same with events in the week of 7 March 2027, which is on screen in UTC. */
 export const openWeek = async (...events: readonly Partial<CreateEventParams>[]) => {
   const opened = await openCalendar()
   const { calendar, create } = opened
@@ -84,7 +87,7 @@ export const openWeek = async (...events: readonly Partial<CreateEventParams>[])
   calendar.rangeFirstDay = '2027-03-07'
   await nextTick()
   await calendar.init()
-  // They are read once more when the connection is known.
+  // Waits for the calendars, which are read again when the connection is known.
   await waitFor('the calendars', () => calendar.providerCalendarsLastAppliedFetchId === 2)
   return opened
 }

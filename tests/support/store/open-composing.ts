@@ -1,4 +1,4 @@
-// The mail screen with a message that is being written. In place of the editor stands its text.
+// Opens the mail screen while a message is being written. A text replaces the editor.
 
 import type { AiWriteParkedState } from '#renderer/compose/ai-write/park-store.ts'
 import type { Departure } from '#renderer/compose/composer-context.ts'
@@ -11,22 +11,22 @@ import { waitFor } from '../wait-for.ts'
 import { openWorkspace } from './open-workspace.ts'
 import { parkedAssistant } from './parked-assistant.ts'
 
-/** What stands in a composer, and what is on its way there. */
+/** The content of a composer, and its uploads. */
 type Writing = {
   content: Partial<ComposeDraftSnapshot>
   uploads: PromiseWithResolvers<readonly ComposeAttachmentRef[]> | null
   uploading: readonly ComposeAttachmentRef[]
-  /** The open panel of the writing assistant. */
+  /** The state of the writing assistant's open panel. */
   assistant?: AiWriteParkedState
 }
 
-/** Messages are told apart by their subjects. The Gmail account sends. */
+/** Opens the screen. Messages are named by their subjects, and sent from the Gmail account. */
 export const openComposing = async () => {
   const opened = await openWorkspace()
   const { workspace, gmail, store, settle, sync, main } = opened
   await settle()
   const { state } = workspace
-  /** Of the composer that was mounted last. The others keep theirs. */
+  /** The content of the composer that was mounted last. The others keep theirs. */
   let written: Writing = { content: {}, uploads: null, uploading: [] }
   let departure = Promise.resolve<Departure | null>(null)
 
@@ -97,7 +97,7 @@ export const openComposing = async () => {
   return {
     ...opened,
 
-    /** A message that can be answered, as the inbox lists it. */
+    /** Delivers a message, and returns its row in the inbox. */
     async receive(subject: string): Promise<EmailRow> {
       gmail.deliver({ subject, from: { name: 'Ada', address: 'ada@post.example' } })
       await sync(gmail, gmail.folderId('inbox'))
@@ -111,11 +111,11 @@ export const openComposing = async () => {
     write(subject: string, more: Partial<ComposeDraftSnapshot> = {}): void {
       written.content = { ...written.content, ...more, subject }
     },
-    /** With what the user has typed into its panel. */
+    /** Opens the assistant's panel with a text that the user has typed. */
     openAssistant(prompt: string): void {
       written.assistant = parkedAssistant(prompt)
     },
-    /** Answers how to end it. */
+    /** Starts an upload, and returns a function that ends it. */
     upload(file: ComposeAttachmentRef): () => void {
       const own = written
       own.uploads = Promise.withResolvers()
@@ -127,11 +127,11 @@ export const openComposing = async () => {
         own.uploading = []
       }
     },
-    /** Another composer for the session that the screen shows, such as that of a reopened draft. */
+    /** Mounts another composer for the session on screen, such as that of a reopened draft. */
     mount,
     send: (): Promise<void> | undefined => workspace.composerRef?.send(),
 
-    /** Also waits for changes that are still on their way from the window to the queue. */
+    /** Waits until the queue has nothing to do, and for changes that are still on their way from the window to it. */
     untilQueueRests: () =>
       waitFor('the queue to rest', async () => {
         if (!main.isIdle()) return false

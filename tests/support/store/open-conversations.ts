@@ -1,4 +1,4 @@
-// Conversations of a window in Node, over the service that runs them, its socket and the scripted agent.
+// Opens a window's conversations in Node, with the service that runs them, its socket and the scripted agent.
 
 import { effectScope } from 'vue'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -33,20 +33,20 @@ import { openStores } from './open-stores.ts'
 
 export type OpenConversation = ReturnType<typeof useConversation> &
   Readonly<{
-    /** The texts that went back to the composer. */
+    /** The texts that were returned to the composer. */
     returned: readonly string[]
     untilIdle(): Promise<void>
-    /** Who says what, a line each. Calls and results stand by the name of their tool. */
+    /** Returns a line for each message, with its author. Calls and results show as the name of their tool. */
     lines(): readonly string[]
   }>
 
-/** An agent of a team is looked after every 0.75 seconds. */
+/** A clock with faster timers, because the snapshots of a team agent are 0.75 seconds apart. */
 const FAST_CLOCK: Clock = {
   ...systemClock,
   startTimer: (delayMs, fire) => systemClock.startTimer(delayMs / 20, fire),
 }
 
-/** A lifelike sample has conversations of the past. */
+/** Opens the conversations. A lifelike sample also has past ones. */
 export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'> = {}) => {
   const world = await createMailbox({ messagesPerMailbox: 1, ...sample })
   await openWithoutStream(world)
@@ -124,10 +124,10 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
     backend: world.backend,
     teamChat: dezarudService,
     agent: world.backend.store.of(scriptedAgent),
-    /** The line to the agent. */
+    /** The connection to the agent. */
     relay,
 
-    /** As a view does it that opens. */
+    /** Opens a conversation as a new view does. */
     open(options: ConversationOptions = {}): OpenConversation {
       const returned: string[] = []
       const scope = effectScope()

@@ -1,4 +1,4 @@
-// The e-mail store on the trash of the Gmail sample account, which no sync touches unless the test asks for one.
+// Opens the e-mail store with the trash of the Gmail sample account, which is synced only when the test asks for it.
 
 import { expect } from 'vitest'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -9,13 +9,13 @@ import { openStores } from './open-stores.ts'
 
 export const NEWEST_MS = Date.UTC(2025, 5, 1, 23)
 
-/** `numberedIds(2, 4)` is m2 and m3. */
+/** Returns ids in a range: `numberedIds(2, 4)` is m2 and m3. */
 export const numberedIds = (from: number, to: number): string[] =>
   Array.from({ length: to - from }, (_, index) => `m${from + index}`)
 
 export const failureOf = (message: string) => ({ success: false, error: { message } }) as const
 
-/** The cache holds m0, the newest, to m(`rows` − 1). Nothing is loaded yet. */
+/** Opens the store. The cache has m0, the newest message, to m(`rows` − 1). Nothing is loaded yet. */
 export const openList = async (rows = 0) => {
   const world = await openQuietMailbox()
   const main = openStores(world)
@@ -25,7 +25,7 @@ export const openList = async (rows = 0) => {
   store.activeAccountId = folder.accountId
   store.activeFolderKey = 'trash'
 
-  /** A negative number is newer than m0. */
+  /** Puts messages into the cache. Those with a negative number are newer than m0. */
   const cacheRows = (from: number, to: number, fields: Partial<EmailRow> = {}) =>
     world
       .stores()
@@ -41,7 +41,7 @@ export const openList = async (rows = 0) => {
     folder,
     cacheRows,
     shownIds: () => store.emails.map(({ id }) => id),
-    /** Also waits for the reload that follows a first page. */
+    /** Loads the list, and waits for the reload that follows a first page. */
     async load(options: Parameters<typeof store.loadEmails>[0] = { source: 'cache' }): Promise<void> {
       await store.loadEmails(options)
       await expect.poll(() => store.windowLaneBusy, { interval: 5 }).toBe(false)

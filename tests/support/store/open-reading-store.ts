@@ -5,10 +5,10 @@ import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import { openReading } from '../mailbox/open-reading.ts'
 import { openStores } from './open-stores.ts'
 
-/** For an interceptor to answer. */
+/** An answer for interceptors that let a call fail. */
 export const FAILURE = { success: false, error: { message: 'HTTP_500' } } as const
 
-/** The e-mail store over empty accounts, showing the Gmail inbox. No list is loaded. */
+/** Opens the e-mail store with empty accounts and the Gmail inbox on screen. No list is loaded. */
 export const openReadingStore = async () => {
   const world = await openReading()
   const { server, accountId } = world
@@ -24,7 +24,7 @@ export const openReadingStore = async () => {
     main,
     store,
 
-    /** Unread, on the server and without bodies in the cache. Answers the rows, newest first. */
+    /** Delivers an unread conversation, whose bodies are not in the cache. Returns its rows, the newest first. */
     async deliverThread(
       length: number,
       fieldsOf: (index: number) => Partial<SampleMessage> = () => ({}),
@@ -50,7 +50,7 @@ export const openReadingStore = async () => {
       size: 900,
     }),
 
-    /** As a click on the row does. */
+    /** Selects a row, as a click does. */
     select(row: EmailRow | undefined, prefetched?: EmailOpenResponse): Promise<void> {
       if (!row) throw new Error('There is no such row')
       store.markSelected(row)

@@ -1,4 +1,4 @@
-// The review before sending in Node: a window's bridge to the real service and the local backend.
+// Opens the review before sending in Node, with a window's bridge, the real service and the local backend.
 
 import { vi } from 'vitest'
 import { effectScope } from 'vue'
@@ -56,7 +56,7 @@ export const openSendCheck = async () => {
   return {
     backend,
     usageEvents,
-    /** Of simulation requests. */
+    /** The highest number of simulations that ran at the same time. */
     mostAtOnce: () => running.mostAtOnce,
     /** Runs a composable until the test ends. */
     use<Result>(setUp: () => Result): Result {

@@ -1,4 +1,5 @@
-// The stores of a window in Node, joined to the real handlers of a mailbox service. For files named `*.store.test.ts`.
+// Opens a window's stores in Node, connected to the real handlers of a mailbox service. For files named
+// `*.store.test.ts`.
 
 import { createPinia, disposePinia, type Pinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
@@ -34,10 +35,13 @@ type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' |
     brainHandlers?: Partial<HandlersOf<'emailBrain'>>
   }>
 
-/** `answer` asks the real handler. */
+/** Replaces a call. `answer` calls the real handler. */
 type Interceptor = (answer: () => Promise<unknown>, ...args: unknown[]) => unknown
 
-/** `openStores(await openQuietMailbox())`, then `useEmailStore()`. Calls and pushes cross as copies. */
+/**
+ * Opens the stores: `openStores(await openQuietMailbox())`, then `useEmailStore()`. Calls and events are copied, as
+ * between two processes.
+ */
 export const openStores = ({
   api,
   service,
@@ -109,7 +113,7 @@ export const openStores = ({
   })
 
   const operationsOf = <Table extends NamespaceTable>(namespace: string) => {
-    /** Stands between the window and one handler, until the function that it answers is called. */
+    /** Intercepts the window's calls of one handler, until the returned function is called. */
     const intercept = (operation: OperationName<Table>, interceptor: Interceptor): (() => void) => {
       const channel = channelOf(namespace, String(operation))
       interceptors.set(channel, interceptor)
@@ -118,7 +122,10 @@ export const openStores = ({
     return {
       intercept,
 
-      /** The next call runs at once, which settles `answered`. The window gets its answer after `release`. */
+      /**
+       * Holds the answer to the next call back until `release`. The call itself runs at once, and then `answered`
+       * resolves.
+       */
       holdNext(operation: OperationName<Table>) {
         const [answered, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
         const stop = intercept(operation, async answer => {
@@ -131,13 +138,13 @@ export const openStores = ({
         return { answered: answered.promise, release: () => released.resolve() }
       },
 
-      /** The first argument of each call so far. */
+      /** Returns the first argument of each call so far. */
       callsOf: (operation: OperationName<Table>): readonly unknown[] =>
         calls
           .filter(({ channel }) => channel === channelOf(namespace, String(operation)))
           .map(({ args }) => args[0]),
 
-      /** Beside those that the service pushes by itself. */
+      /** Pushes an event, beside those of the service itself. */
       push: <Name extends EventName<Table>>(name: Name, payload: PayloadOf<Table[Name]>) =>
         push(channelOf(namespace, String(name)), payload),
     }
@@ -150,23 +157,23 @@ export const openStores = ({
     calendar: operationsOf<typeof calendarTable>('calendar'),
     brain: operationsOf<typeof emailBrainTable>('emailBrain'),
 
-    /** Nothing that the window has asked for is still being done. An answer that is held counts as done. */
+    /** Tells whether all calls of the window have ended. A held answer counts as ended. */
     isIdle: () => runningHandlers === 0,
 
     wouldQuitLoseWords,
 
     pushInboxAction: (action: InboxAction) => push(channelOf('inbox', 'onAction'), action),
 
-    /** Name and properties of each usage event so far. */
+    /** Returns the name and properties of each usage event so far. */
     usageEvents: () =>
       calls.filter(({ channel }) => channel === channelOf('tracking', 'event')).map(({ args }) => args),
 
     toastTexts: (): readonly string[] => useAppToast().toasts.value.map(({ text }) => text),
 
-    /** The stores begin anew, with what the device has kept. */
+    /** Creates new stores, which keep only what is stored on the device. */
     restartWindow: createStores,
 
-    /** These two tell the window only: the mailbox stays open. */
+    /** Signs out in the window only, as `signIn` signs in. The mailbox stays open. */
     signOut(reason: LogoutReason = 'user_initiated'): void {
       userId = null
       push(channelOf('auth', 'onLoggedOut'), { reason })
@@ -177,7 +184,7 @@ export const openStores = ({
   }
 }
 
-/** Each stays until somebody closes it: on a slow machine its time would be over before the test has looked. */
+/** Keeps toasts open until they are closed. Otherwise they could close before a slow machine has checked them. */
 const keepToasts = (): void => {
   const startTimer = globalThis.setTimeout
   vi.stubGlobal('setTimeout', (...timer: Parameters<typeof setTimeout>) =>

@@ -1,4 +1,4 @@
-// The mail screen without its components, over the real stores and mailbox service.
+// Opens the mail screen without its components, with the real stores and mailbox service.
 
 import { expect } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
@@ -12,7 +12,7 @@ import { afterUse } from '../after-use.ts'
 import { createMailbox } from '../mailbox/open-mailbox.ts'
 import { openStores } from './open-stores.ts'
 
-/** The accounts are empty and the roster is not loaded yet: `settle` waits for it and for the list. */
+/** Opens the screen with empty accounts. `settle` waits for the list of accounts and for the list of mail. */
 export const openWorkspace = async (
   dock: AgentDock | null = null,
   agentAttach: AgentAttach | null = null,
@@ -46,7 +46,7 @@ export const openWorkspace = async (
     gmail,
     outlook,
 
-    /** Brings what a test has delivered into the cache, and into the list when it shows that folder. */
+    /** Syncs delivered mail into the cache, and into the list if it shows that folder. */
     async sync({ accountId }: Readonly<{ accountId: string }>, folderId: string): Promise<void> {
       await workspace.waitForFirstView()
       await useMail().updateFolder({ accountId, folderId })

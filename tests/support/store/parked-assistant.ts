@@ -1,7 +1,7 @@
 import { createAiWritePanelFields } from '#renderer/compose/ai-write/panel-state.ts'
 import type { AiWriteParkedState } from '#renderer/compose/ai-write/park-store.ts'
 
-/** The open panel of the writing assistant, as its composer gives it away. */
+/** Creates the state of the writing assistant's open panel, as its composer returns it. */
 export const parkedAssistant = (prompt: string): AiWriteParkedState => ({
   editorHtml: '',
   cleanBody: '',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { unsubscribeUrl } from '#local-backend/sample/message-body.ts'
-import { postponeSampleMail } from '../dev/sample/put-off-mail.ts'
+import { postponeSampleMail } from '../dev/sample/scheduled-and-snoozed-mail.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
 test('scheduled and snoozed mail have their own views, and a scheduled message can be moved back to Drafts', async () => {
