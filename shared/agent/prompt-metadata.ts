@@ -1,5 +1,5 @@
-// A prompt carries more than the user wrote: what it is about, where its answer goes, which skill runs it. Whoever adds
-// such a part takes its opening from here, so that the prompt can be shown again as the user wrote it.
+// A prompt carries more than the user wrote: what it is about, where its answer goes, which skill runs it. Code that
+// adds such a part takes its opening from here, so that the prompt can be shown again as the user wrote it.
 
 export const EMAIL_CONTEXT_OPENING = 'About this email thread:'
 export const CALENDAR_CONTEXT_OPENING = 'About this calendar event:'
@@ -22,15 +22,15 @@ const SKILL_REQUEST_LINE = new RegExp(`^${SKILL_REQUEST_OPENING}.*`)
 /** Returns the prompt as the user wrote it. */
 export const stripAgentPromptMetadata = (prompt: string): string => {
   // A request to a team mentions context blocks in its own lines, so it is taken off first.
-  const request = afterFirstElement(prompt, DEZARUD_REQUEST_TAGS) ?? prompt
-  const words = afterFirstElement(request, SKILL_TAGS)?.trimStart().replace(SKILL_REQUEST_LINE, '')
+  const request = skipFirstElement(prompt, DEZARUD_REQUEST_TAGS) ?? prompt
+  const words = skipFirstElement(request, SKILL_TAGS)?.trimStart().replace(SKILL_REQUEST_LINE, '')
   return removeContext(words ?? request)
     .replace(LAST_ANCHORS_LINE, '')
     .trim()
 }
 
 /** Returns what follows the element, or undefined when the text does not begin with it. */
-const afterFirstElement = (
+const skipFirstElement = (
   text: string,
   [opening, closing]: readonly [string, string],
 ): string | undefined => {

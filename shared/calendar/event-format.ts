@@ -19,7 +19,7 @@ export const formatEventDate = (
   if (!times) return ''
   const [first, given] = times
   const last = isAllDay ? Math.max(first, given - 1) : given
-  const zone = knownZone(timeZone)
+  const zone = zoneOrUtc(timeZone)
   const format = (time: number, options: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat(locale, { ...options, timeZone: zone }).format(time)
   const [firstDay, lastDay] = [first, last].map(time =>
@@ -39,7 +39,7 @@ export const formatEventTimeRange = (
 ): Readonly<{ range: string; zoneLabel: string }> => {
   const times = readTimes(start, end)
   if (!times) return { range: '', zoneLabel: '' }
-  const zone = knownZone(timeZone)
+  const zone = zoneOrUtc(timeZone)
   const clock = new Intl.DateTimeFormat(locale, { hour: 'numeric', minute: '2-digit', timeZone: zone })
   const named = new Intl.DateTimeFormat(locale, { timeZone: zone, timeZoneName: 'short' })
   const zoneLabel = named.formatToParts(times[0]).find(({ type }) => type === 'timeZoneName')?.value ?? ''
@@ -52,5 +52,5 @@ const readTimes = (start: EventTime, end: EventTime): readonly [number, number] 
 }
 
 /** Falls back to UTC: the name comes from strangers, and a formatter throws at one that it does not know. */
-const knownZone = (timeZone: string | null | undefined): string =>
+const zoneOrUtc = (timeZone: string | null | undefined): string =>
   timeZone && isValidTimeZone(timeZone) ? timeZone : 'UTC'

@@ -54,7 +54,7 @@ export const normalizeRule = (rule: DraftRule): RecurrenceRule => {
   const interval = Math.min(Math.max(Math.trunc(Number(rule.interval) || 1), 1), MAX_INTERVAL)
   const weekdays = weekdaysOf(rule)
   const count = Number(rule.count)
-  const isNthWeekday = takesIndex(frequency) && index !== undefined && weekdays.length === 1
+  const isNthWeekday = supportsWeekdayIndex(frequency) && index !== undefined && weekdays.length === 1
   return {
     frequency,
     interval,
@@ -70,7 +70,7 @@ const weekdaysOf = ({ weekdays = [] }: Pick<DraftRule, 'weekdays'>): readonly We
   WEEKDAY_CODES.filter(code => weekdays.includes(code))
 
 /** Whether a rule can name the first Monday and the like: only months have one. */
-const takesIndex = (frequency: RecurrenceFrequency): boolean =>
+const supportsWeekdayIndex = (frequency: RecurrenceFrequency): boolean =>
   frequency === 'monthly' || frequency === 'yearly'
 
 export const sameRule = (one: GivenRule, other: GivenRule): boolean =>
@@ -106,7 +106,7 @@ export const ruleProblem = (
   if (!rule) return null
   const { frequency, weekdays = [], index, until } = rule
   if (frequency === 'weekly' && weekdays.length === 0) return 'weekly-no-day'
-  if (index && !(takesIndex(frequency) && weekdays.length === 1)) return 'index-no-weekday'
+  if (index && !(supportsWeekdayIndex(frequency) && weekdays.length === 1)) return 'index-no-weekday'
   return until && ruleDateOnly(until) < ruleDateOnly(startLocal) ? 'until-before-start' : null
 }
 

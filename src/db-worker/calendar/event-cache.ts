@@ -130,8 +130,8 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
   const rowsIn = (window: CalendarWindow): readonly CachedRow[] => {
     const { start, end, timezone } = window
     const candidates = store.all<CachedRow>(CANDIDATES, {
-      earliest: shifted(start, timezone, -CANDIDATE_PAD_MS),
-      latest: shifted(end, timezone, CANDIDATE_PAD_MS),
+      earliest: shiftTime(start, timezone, -CANDIDATE_PAD_MS),
+      latest: shiftTime(end, timezone, CANDIDATE_PAD_MS),
     })
     return candidates.filter(isRowIn(window))
   }
@@ -143,8 +143,8 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
   const rowsRunningAt = (time: string, timezone: string): readonly CachedRow[] => {
     const now = Date.parse(calendarTimeInstant(time, timezone))
     const running = store.all<CachedRow>(RUNNING, {
-      earliest: shifted(time, timezone, -CANDIDATE_PAD_MS),
-      latest: shifted(time, timezone, CANDIDATE_PAD_MS),
+      earliest: shiftTime(time, timezone, -CANDIDATE_PAD_MS),
+      latest: shiftTime(time, timezone, CANDIDATE_PAD_MS),
     })
     return running.filter(row => {
       const startMs = calendarTimeMs(row.start_time, timezone)
@@ -337,7 +337,7 @@ export type CalendarCacheStorage = ReturnType<typeof createCalendarCacheStorage>
 
 const spanOf = ({ start, end }: CalendarWindow): string => `start:${start} end:${end}`
 
-const shifted = (time: string, timezone: string, byMs: number): string =>
+const shiftTime = (time: string, timezone: string, byMs: number): string =>
   new Date(Date.parse(calendarTimeInstant(time, timezone)) + byMs).toISOString()
 
 const isRowIn = (window: CalendarWindow): ((row: TimesRow) => boolean) => {

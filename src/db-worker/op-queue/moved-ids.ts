@@ -1,5 +1,5 @@
-// Stores the ids that IMAP messages had before their moves. Whoever has remembered one, such as the agent,
-// still uses it after the next start.
+// Stores the ids that IMAP messages had before their moves. Other parts, such as the agent, may have stored an old one
+// and still use it after the next start.
 
 import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'

@@ -1,6 +1,6 @@
 // Collects the figures of an hour of use for one usage event.
 
-const firstFigures = () => ({
+const createEmptyFigures = () => ({
   loop_p99_max_ms: 0,
   loop_max_ms: 0,
   stalls_short: 0,
@@ -16,11 +16,11 @@ const firstFigures = () => ({
   renderer_thread_cache_max: -1,
 })
 
-type Figures = ReturnType<typeof firstFigures>
+type Figures = ReturnType<typeof createEmptyFigures>
 type SomeFigures = Readonly<Partial<Figures>>
 
 export class SessionSummary {
-  readonly #figures: Record<string, number> & Figures = firstFigures()
+  readonly #figures: Record<string, number> & Figures = createEmptyFigures()
 
   add(amounts: SomeFigures): void {
     for (const [name, amount] of Object.entries(amounts))

@@ -30,7 +30,7 @@ export const isProviderOutageError = (error: unknown): boolean => {
 const exponentialDelayMs = (baseMs: number, round: number, maximumMs: number): number =>
   Math.min(maximumMs, baseMs * 2 ** (Math.max(1, Math.floor(round)) - 1))
 
-const advisedMs = (retryAfterMs: number | null | undefined): number =>
+const limitAdvisedDelay = (retryAfterMs: number | null | undefined): number =>
   retryAfterMs && retryAfterMs > 0 ? Math.min(PROVIDER_RETRY_MAX_INTERVAL_MS, retryAfterMs) : 0
 
 /** How long changes that wait for the provider are held before the next try. `streak` is the number of failed tries. */
@@ -40,7 +40,11 @@ export const providerRetryDelayMs = (
   random: () => number = Math.random,
 ): number => {
   const ceilingMs = exponentialDelayMs(PROVIDER_RETRY_BASE_MS, streak, PROVIDER_RETRY_MAX_INTERVAL_MS)
-  return Math.max(PROVIDER_RETRY_MIN_INTERVAL_MS, Math.round(random() * ceilingMs), advisedMs(retryAfterMs))
+  return Math.max(
+    PROVIDER_RETRY_MIN_INTERVAL_MS,
+    Math.round(random() * ceilingMs),
+    limitAdvisedDelay(retryAfterMs),
+  )
 }
 
 /** How long the sync of an account pauses after a number of outages in a row. */
@@ -49,7 +53,7 @@ export const providerSyncBackoffMs = (
   retryAfterMs?: number | null,
   random: () => number = Math.random,
 ): number => {
-  const advised = advisedMs(retryAfterMs)
+  const advised = limitAdvisedDelay(retryAfterMs)
   if (advised > 0) return advised
   const ceilingMs = exponentialDelayMs(PROVIDER_SYNC_BACKOFF_BASE_MS, strikes, PROVIDER_SYNC_BACKOFF_CAP_MS)
   return Math.round(ceilingMs / 2 + (random() * ceilingMs) / 2)

@@ -77,7 +77,8 @@ export const readProviderErrorFields = (
     retryable: wireBoolean(read('retryable')),
     reason: filledText(read('reason')),
     provider: filledText(read('provider')),
-    retryAfterMs: notNegative(headerRetryAfterMs) ?? notNegative(secondsAsMs(read('retry_after_seconds'))),
+    retryAfterMs:
+      readNonNegative(headerRetryAfterMs) ?? readNonNegative(secondsAsMs(read('retry_after_seconds'))),
     retryWithSameKey: read('retry_with_same_key') === true || undefined,
   }
 }
@@ -87,7 +88,7 @@ export const secondsAsMs = (seconds: unknown): number | undefined => {
   return known === undefined ? undefined : Math.round(known * 1000)
 }
 
-const notNegative = (ms: number | null | undefined): number | undefined =>
+const readNonNegative = (ms: number | null | undefined): number | undefined =>
   typeof ms === 'number' && ms >= 0 ? ms : undefined
 
 /** Returns undefined when the server names none. */

@@ -69,7 +69,7 @@ const tolerateSchemaRefusal = (work: () => void, whenRefused: (reason: string) =
   }
 }
 
-const adds =
+const addColumns =
   (table: string, ...columns: readonly string[]): Step['run'] =>
   (connection, log, versions) => {
     for (const column of columns) {
@@ -81,7 +81,7 @@ const adds =
   }
 
 const addSourceFolder: Step['run'] = (connection, log, versions) => {
-  adds('op_queue', 'source_folder TEXT')(connection, log, versions)
+  addColumns('op_queue', 'source_folder TEXT')(connection, log, versions)
   connection.exec(`
     UPDATE op_queue SET source_folder = json_extract(payload_json, '$.sourceFolder')
     WHERE source_folder IS NULL AND op_type IN ('archive', 'delete-soft', 'delete-permanent', 'move')
@@ -177,14 +177,14 @@ const STEPS: readonly Step[] = [
     from: 4,
     to: 6,
     says: 'add global_sync_state.contacts_backfilled_at',
-    run: adds('global_sync_state', 'contacts_backfilled_at TEXT'),
+    run: addColumns('global_sync_state', 'contacts_backfilled_at TEXT'),
   },
-  { from: 4, to: 7, says: 'add emails.draft_state', run: adds('emails', DRAFT_STATE) },
+  { from: 4, to: 7, says: 'add emails.draft_state', run: addColumns('emails', DRAFT_STATE) },
   {
     from: 7,
     to: 8,
     says: 'add op_queue.dispatch_group_id',
-    run: adds('op_queue', 'dispatch_group_id TEXT'),
+    run: addColumns('op_queue', 'dispatch_group_id TEXT'),
   },
   {
     from: 7,
@@ -209,21 +209,21 @@ const STEPS: readonly Step[] = [
     from: 5,
     to: 13,
     says: 'add folder_cursors.synced_oldest_date_ts',
-    run: adds('folder_cursors', 'synced_oldest_date_ts INTEGER'),
+    run: addColumns('folder_cursors', 'synced_oldest_date_ts INTEGER'),
   },
   {
     from: 4,
     to: 14,
     says: 'add emails.reply_to_message_id',
-    run: adds('emails', 'reply_to_message_id TEXT'),
+    run: addColumns('emails', 'reply_to_message_id TEXT'),
   },
-  { from: 5, to: 15, says: 'add op_queue.confirmed_at', run: adds('op_queue', 'confirmed_at INTEGER') },
+  { from: 5, to: 15, says: 'add op_queue.confirmed_at', run: addColumns('op_queue', 'confirmed_at INTEGER') },
   { from: 5, to: 19, run: deleteOutlookNames },
   {
     from: 20,
     to: 23,
     says: 'add agent_recents.unread',
-    run: adds('agent_recents', 'unread INTEGER NOT NULL DEFAULT 0'),
+    run: addColumns('agent_recents', 'unread INTEGER NOT NULL DEFAULT 0'),
   },
   { from: 20, to: 24, says: 'add agent_recents.last_ended_at/last_viewed_at', run: addAgentTimes },
   {
@@ -246,15 +246,25 @@ const STEPS: readonly Step[] = [
     run: connection =>
       connection.exec('DROP TABLE IF EXISTS op_queue; DROP INDEX IF EXISTS idx_emails_flagged'),
   },
-  { from: 4, to: 31, says: 'add emails.provider_category', run: adds('emails', 'provider_category TEXT') },
-  { from: 4, to: 32, says: 'add accounts.send_as_json', run: adds('accounts', 'send_as_json TEXT') },
-  { from: 4, to: 33, says: 'add op_queue.last_error_code', run: adds('op_queue', 'last_error_code TEXT') },
-  { from: 4, to: 34, says: 'add emails.sending_since', run: adds('emails', 'sending_since TEXT') },
+  {
+    from: 4,
+    to: 31,
+    says: 'add emails.provider_category',
+    run: addColumns('emails', 'provider_category TEXT'),
+  },
+  { from: 4, to: 32, says: 'add accounts.send_as_json', run: addColumns('accounts', 'send_as_json TEXT') },
+  {
+    from: 4,
+    to: 33,
+    says: 'add op_queue.last_error_code',
+    run: addColumns('op_queue', 'last_error_code TEXT'),
+  },
+  { from: 4, to: 34, says: 'add emails.sending_since', run: addColumns('emails', 'sending_since TEXT') },
   {
     from: 4,
     to: 35,
     says: 'add accounts authorization snapshot columns',
-    run: adds(
+    run: addColumns(
       'accounts',
       'has_email_scope INTEGER',
       'has_calendar_scope INTEGER',
@@ -273,31 +283,36 @@ const STEPS: readonly Step[] = [
     run: connection =>
       rebuildTable(connection, 'email_folders', emailFoldersColumnsSql('account_id, email_id, folder_id')),
   },
-  { from: 4, to: 40, says: 'add accounts.display_email', run: adds('accounts', 'display_email TEXT') },
+  { from: 4, to: 40, says: 'add accounts.display_email', run: addColumns('accounts', 'display_email TEXT') },
   {
     from: 4,
     to: 41,
     says: 'add thread_snooze.acknowledged',
-    run: adds('thread_snooze', 'acknowledged INTEGER NOT NULL DEFAULT 0'),
+    run: addColumns('thread_snooze', 'acknowledged INTEGER NOT NULL DEFAULT 0'),
   },
   {
     from: 4,
     to: 42,
     says: 'add thread_snooze.snoozed_at + version',
-    run: adds('thread_snooze', 'snoozed_at TEXT', 'version INTEGER'),
+    run: addColumns('thread_snooze', 'snoozed_at TEXT', 'version INTEGER'),
   },
   {
     from: 4,
     to: 43,
     says: 'add thread_snooze.resurfaced_at',
-    run: adds('thread_snooze', 'resurfaced_at TEXT'),
+    run: addColumns('thread_snooze', 'resurfaced_at TEXT'),
   },
-  { from: 4, to: 45, says: 'add emails.unified_category', run: adds('emails', 'unified_category TEXT') },
+  {
+    from: 4,
+    to: 45,
+    says: 'add emails.unified_category',
+    run: addColumns('emails', 'unified_category TEXT'),
+  },
   {
     from: 4,
     to: 46,
     says: 'add calendar_events.search_text',
-    run: adds('calendar_events', 'search_text TEXT'),
+    run: addColumns('calendar_events', 'search_text TEXT'),
   },
   { from: 4, to: 47, run: _migrateImapThreadIdsToV2 },
   { from: 4, to: 48, when: has('email_bodies'), run: clearPlainHtml },

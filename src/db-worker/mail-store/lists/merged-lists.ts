@@ -96,7 +96,7 @@ export const mergedLists = (store: StoreContext) => {
       ...(onlyIds ? [onlyIdsCondition(onlyIds)] : []),
       NOT_SENDING,
       NOT_TAKEN_OUT,
-      ...notTakenOutElsewhere(store, pairs),
+      ...excludeMailRemovedElsewhere(store, pairs),
     ]
     const places = withOneCategoryForm(pairs)
       .flatMap(pair => {
@@ -200,7 +200,10 @@ const readEmailsAtPlaces = (store: StoreContext, places: readonly Place[]): read
  * Hides messages that another account has just taken out of the list. Two accounts may share messages, and
  * the second one has not heard of the change yet.
  */
-const notTakenOutElsewhere = (store: StoreContext, pairs: readonly FolderPair[]): readonly Condition[] => {
+const excludeMailRemovedElsewhere = (
+  store: StoreContext,
+  pairs: readonly FolderPair[],
+): readonly Condition[] => {
   const changes = store.all<{
     email_id: string | null
     thread_id: string | null

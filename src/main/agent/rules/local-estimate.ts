@@ -25,9 +25,9 @@ export const collectRuleMatchSamples = async (
   { days, limit, maxCandidates }: Options,
 ): Promise<Pick<RulePreviewResult, 'applied' | 'samples' | 'reason'>> => {
   const words = condition.trim()
-  if (!words) return notApplied('empty_condition')
+  if (!words) return createFailedEstimate('empty_condition')
   const emails = await recall(maxCandidates, Date.now() - days * DAY_MS)
-  if (emails.length === 0) return notApplied('no_candidates')
+  if (emails.length === 0) return createFailedEstimate('no_candidates')
 
   const scores = new Map<string, number>()
   let hasAnswer = false
@@ -42,7 +42,7 @@ export const collectRuleMatchSamples = async (
     for (const { emailId, score } of judged.outcome.matches)
       scores.set(emailId, Math.max(score, scores.get(emailId) ?? 0))
   }
-  if (!hasAnswer) return notApplied(reason)
+  if (!hasAnswer) return createFailedEstimate(reason)
 
   const emailOf = new Map(emails.map(email => [email.id, email]))
   const samples = [...scores]
@@ -52,7 +52,7 @@ export const collectRuleMatchSamples = async (
   return { applied: true, samples: samples.slice(0, limit) }
 }
 
-const notApplied = (reason: string) => ({ applied: false, samples: [], reason })
+const createFailedEstimate = (reason: string) => ({ applied: false, samples: [], reason })
 
 const toSample = (email: Candidate | undefined, score: number): readonly RuleMatchSample[] =>
   email

@@ -66,7 +66,7 @@ export const encodeAsk = (ask: {
     ask_id: ask.askId,
     parts: ask.parts,
     client_message_id: ask.clientMessageId,
-    message_session_state: statedEntries(ask.sessionState),
+    message_session_state: omitEmptyEntries(ask.sessionState),
   })
 
 /** Reads the prompt from a frame of `encodeAsk`. */
@@ -87,7 +87,7 @@ export const readAsk = (text: string): AgentAsk => {
 }
 
 /** Leaves out entries without content. Other texts are not trimmed. */
-const statedEntries = (state: unknown): object | undefined => {
+const omitEmptyEntries = (state: unknown): object | undefined => {
   if (!isRecord(state)) return undefined
   const stated = Object.entries(state).filter(
     ([, value]) => value !== undefined && value !== null && !(typeof value === 'string' && !value.trim()),

@@ -41,7 +41,7 @@ export const skillsError =
     SkillsApiError.fromResponse(status, data, `email-skill ${action} failed (http ${status})`)
 
 /** The refusal for requests that need a model. */
-export const notReadyOr =
+export const createModelRefusal =
   (request: string, otherwise: Refusal): Refusal =>
   answer =>
     NOT_READY_STATUSES.includes(answer.status)

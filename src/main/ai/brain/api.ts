@@ -10,7 +10,13 @@ import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireBoolean } from '#shared/read-fields.ts'
 import type { PersonaItemKey, WritingRuleChange } from '#shared/types/email-brain.ts'
 import type { RuleActivityParams } from '#shared/types/email-rules.ts'
-import { _httpStatusError, type BrainAnswer, notReadyOr, type Refusal, skillsError } from './api-errors.ts'
+import {
+  _httpStatusError,
+  type BrainAnswer,
+  createModelRefusal,
+  type Refusal,
+  skillsError,
+} from './api-errors.ts'
 
 export type EmailBrainApi = ReturnType<typeof createEmailBrainApi>
 
@@ -102,11 +108,16 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
       return postColdStart()
     },
     fixItem: ({ sectionId, itemId, prompt }: PersonaItemKey & Readonly<{ prompt: string }>) =>
-      ask(notReadyOr('row/fix', _httpStatusError('row/fix POST')), 'post', `${PERSONA}/structured/row/fix`, {
-        section_id: sectionId,
-        item_id: itemId,
-        prompt,
-      }),
+      ask(
+        createModelRefusal('row/fix', _httpStatusError('row/fix POST')),
+        'post',
+        `${PERSONA}/structured/row/fix`,
+        {
+          section_id: sectionId,
+          item_id: itemId,
+          prompt,
+        },
+      ),
     forgetItem: ({ sectionId, itemId }: PersonaItemKey) =>
       tell(_httpStatusError('row/forget POST'), 'post', `${PERSONA}/structured/row/forget`, {
         section_id: sectionId,
@@ -141,7 +152,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
     /** The server does not store its suggestion. */
     suggestCategoryViaPrompt: ({ prompt }: Readonly<{ prompt: string }>) =>
       ask(
-        notReadyOr(
+        createModelRefusal(
           'classification-categories/suggest-via-prompt',
           ({ status }) => new Error(`classification-categories/suggest-via-prompt failed: HTTP ${status}`),
         ),

@@ -32,7 +32,7 @@ export const loadWindowOptions = async (
   displays: Screens,
 ): Promise<Place & Readonly<{ minimumSize: Size }>> => {
   const areas = await displays.readWorkAreas()
-  const minimumSize = leastSizeOn(areas)
+  const minimumSize = fitMinimumSize(areas)
   if (!isUsable(saved)) {
     const size = fitInto(areas.slice(0, 1), { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT })
     return { size, minimumSize }
@@ -45,7 +45,8 @@ export const loadWindowOptions = async (
  * Returns the smallest size of a window. On a small or magnified screen it is reduced, because the buttons below a
  * message would otherwise be out of reach.
  */
-const leastSizeOn = (areas: readonly Size[]): Size => fitInto(areas, { width: MIN_WIDTH, height: MIN_HEIGHT })
+const fitMinimumSize = (areas: readonly Size[]): Size =>
+  fitInto(areas, { width: MIN_WIDTH, height: MIN_HEIGHT })
 
 /** Keeps a window within the screens, also when a larger one is disconnected or gets a smaller resolution. */
 export const keepWithinScreens = (
@@ -59,7 +60,7 @@ export const keepWithinScreens = (
   let cut: Readonly<{ from: Rectangle; to: Size }> | undefined
   const fitWindow = async (): Promise<void> => {
     const areas = await displays.readWorkAreas()
-    await window.setMinimumSize(leastSizeOn(areas))
+    await window.setMinimumSize(fitMinimumSize(areas))
     const bounds = window.getBounds()
     const fillsScreen = !isDeepStrictEqual(bounds, window.getNormalBounds())
     if (fillsScreen || window.isMinimized()) return

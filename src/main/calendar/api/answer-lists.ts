@@ -14,7 +14,7 @@ import type {
 import { declinedCountOf } from './event-details.ts'
 import { payloadOf } from './transport.ts'
 
-const orNull = (value: unknown): string | null => filledText(value) ?? null
+const readTextOrNull = (value: unknown): string | null => filledText(value) ?? null
 
 /** Null when the server sent none. */
 export const parseReadCoverage = (value: unknown): CalendarReadCoverage | null => {
@@ -58,10 +58,10 @@ const parseDeclinedMeeting = (value: unknown): DeclinedMeeting | null => {
     start,
     end,
     isAllDay: value.is_all_day === true,
-    timezone: orNull(value.timezone),
-    organizerName: orNull(value.organizer_name),
-    organizerEmail: orNull(value.organizer_email),
-    declinedAt: orNull(value.declined_at),
+    timezone: readTextOrNull(value.timezone),
+    organizerName: readTextOrNull(value.organizer_name),
+    organizerEmail: readTextOrNull(value.organizer_email),
+    declinedAt: readTextOrNull(value.declined_at),
     declinedBy: wordOf(['vedovud', 'provider'] as const, value.declined_by) ?? null,
     canChangeResponse: value.can_change_response === true,
   }
@@ -82,14 +82,14 @@ export const parseCalendarProposals = (body: unknown): readonly CalendarProposal
       proposedEnd,
       originalStart: wireTime(entry.original_start) ?? null,
       originalEnd: wireTime(entry.original_end) ?? null,
-      message: orNull(entry.message),
+      message: readTextOrNull(entry.message),
       status: wordOf(
         ['pending', 'accepted', 'declined', 'cancelled', 'expired'],
         filledText(entry.status)?.toLowerCase(),
       ),
       proposerEmail: filledText(entry.proposer_email),
-      proposerName: orNull(entry.proposer_name),
-      createdAt: orNull(entry.created_at),
+      proposerName: readTextOrNull(entry.proposer_name),
+      createdAt: readTextOrNull(entry.created_at),
     } as const)
   })
 }

@@ -151,7 +151,7 @@ export class ImapCalendarReader implements ImapCalendars {
     this.#requireEpoch(epoch)
     const connected = this.connectedAccountIds()
     if (wanted.some(({ id }) => !connected.includes(id))) throw new ImapCalendarSessionChangedError()
-    return snapshots.flatMap(settledValue).filter(isWithin(window))
+    return snapshots.flatMap(unwrapSettled).filter(isWithin(window))
   }
 
   #mailboxes(): readonly Mailbox[] {
@@ -185,7 +185,7 @@ export class ImapCalendarReader implements ImapCalendars {
     )
     if (epoch !== this.#epoch || rosterKey(this.#mailboxes()) !== key)
       throw new ImapCalendarSessionChangedError()
-    const accounts = answers.map(settledValue)
+    const accounts = answers.map(unwrapSettled)
     this.#knownAccounts = accounts.flatMap(account => (account?.calendars.length ? account : []))
     return this.#knownAccounts
   }
@@ -204,7 +204,7 @@ export class ImapCalendarReader implements ImapCalendars {
   }
 }
 
-const settledValue = <Value>(settled: PromiseSettledResult<Value>): Value => {
+const unwrapSettled = <Value>(settled: PromiseSettledResult<Value>): Value => {
   if (settled.status === 'rejected') throw settled.reason
   return settled.value
 }

@@ -26,7 +26,7 @@ import {
 import { createSchedulingRequest, pathOf, requireRecord } from './transport.ts'
 
 const hostsOf = (eventTypeId: string): string => `${pathOf('event-types', eventTypeId)}/hosts`
-const sharingWith = (ownerDorovId: string): string => `${pathOf('cohosting', 'owners', ownerDorovId)}/share`
+const sharingPathOf = (ownerDorovId: string): string => `${pathOf('cohosting', 'owners', ownerDorovId)}/share`
 
 export const schedulingCohosts = (api: CalendarApi) => {
   const _requestScheduling = createSchedulingRequest(api)
@@ -137,13 +137,13 @@ export const schedulingCohosts = (api: CalendarApi) => {
 
     reshareSchedulingAvailability: async (ownerDorovId: string) =>
       _grantTransition(
-        await _requestScheduling('POST', sharingWith(ownerDorovId), 'reshareSchedulingAvailability', {}),
+        await _requestScheduling('POST', sharingPathOf(ownerDorovId), 'reshareSchedulingAvailability', {}),
         'sharing',
       ),
 
     stopSchedulingSharing: async (ownerDorovId: string) =>
       _grantTransition(
-        await _requestScheduling('DELETE', sharingWith(ownerDorovId), 'stopSchedulingSharing'),
+        await _requestScheduling('DELETE', sharingPathOf(ownerDorovId), 'stopSchedulingSharing'),
         'stop sharing',
       ),
 

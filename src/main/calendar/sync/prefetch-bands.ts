@@ -16,7 +16,7 @@ export const BANDS = [
 export type BandName = (typeof BANDS)[number]['name']
 export type Segment = ReturnType<typeof seg>
 
-const alignedAround = (now: Date) => {
+const findWeekSegment = (now: Date) => {
   const start = startOfWeek(now)
   // Aligned again: if a clock change has skipped this week's midnight, seven days later is not midnight either.
   const end = startOfWeek(addDays(start, 7))
@@ -30,7 +30,7 @@ const alignedAround = (now: Date) => {
 
 /** Lists the earlier window of each band first. */
 export const computeBandSegments = (now: Date): Readonly<Record<BandName, readonly Segment[]>> => {
-  const { start, end, before, after } = alignedAround(now)
+  const { start, end, before, after } = findWeekSegment(now)
   return {
     L0: [seg(start, end)],
     L1: [seg(before(1), start), seg(end, after(1))],
@@ -41,6 +41,6 @@ export const computeBandSegments = (now: Date): Readonly<Record<BandName, readon
 
 /** The time whose events stay on the device. */
 export const computeKeptSegment = (now: Date): Segment => {
-  const { before, after } = alignedAround(now)
+  const { before, after } = findWeekSegment(now)
   return seg(before(PRUNE_MARGIN_MONTHS), after(PRUNE_MARGIN_MONTHS))
 }

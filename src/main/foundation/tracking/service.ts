@@ -18,7 +18,7 @@ import { noteSpool, readSpool, writeSpool } from './spool.ts'
 import {
   classifyAnswer,
   isAnonymousOk,
-  settledCounts,
+  readUploadCounts,
   type UploadAnswer,
   type UploadOutcome,
 } from './upload.ts'
@@ -263,7 +263,7 @@ export class TrackingService {
     }
     const outcome = classifyAnswer(answer, batch, this.#log)
     if (outcome === 'delivered') {
-      const { accepted, dropped } = settledCounts(answer.body, batch)
+      const { accepted, dropped } = readUploadCounts(answer.body, batch)
       this.#log.debug('[Tracking] Flushed', {
         accepted,
         dropped,

@@ -36,7 +36,7 @@ export const classifyAnswer = (
 
 /** Even a success can say that events were dropped. Only their number shows which ones. */
 const classifyCounts = (body: unknown, batch: readonly TrackingEvent[], log: Log): UploadOutcome => {
-  const { accepted, dropped } = settledCounts(body, batch)
+  const { accepted, dropped } = readUploadCounts(body, batch)
   if (dropped <= 0) return 'delivered'
   if (accepted === 0) {
     log.warn('[Tracking] Flush all-dropped', { batchSize: batch.length, keepingEvents: true })
@@ -53,7 +53,7 @@ const classifyCounts = (body: unknown, batch: readonly TrackingEvent[], log: Log
 }
 
 /** Without counts in the response, all events were accepted. */
-export const settledCounts = (
+export const readUploadCounts = (
   body: unknown,
   batch: readonly TrackingEvent[],
 ): Readonly<{ accepted: number; dropped: number }> => {

@@ -30,9 +30,9 @@ const NO_QUIRKS: ImapProviderQuirks = {
 }
 
 /**
- * By profile, or by IMAP host when the entry also applies to servers that the user has entered by hand. Only
- * add what the provider's servers have been seen to do: a wrong `smtpSavesSent` loses every Sent copy. Tests
- * add entries of their own.
+ * The key is a profile, or an IMAP host when the entry also applies to servers that the user has entered by hand. Only
+ * add what the provider's servers have been seen to do: a wrong `smtpSavesSent` loses every Sent copy. Tests add
+ * entries of their own.
  */
 export const PROVIDER_QUIRKS = new Map<string, Partial<ImapProviderQuirks>>([
   ['yahoo', { isBackendOnly: true }],

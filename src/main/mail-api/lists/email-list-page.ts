@@ -21,7 +21,7 @@ export type EmailListPage = Readonly<{
   /** For the next page. */
   pageToken: string | null
   hasMore: boolean
-  /** By thread id. Absent when the server does not report threads. */
+  /** The key is a thread id. Absent when the server does not report threads. */
   threads?: Readonly<Record<string, ThreadMetadata>>
   /**
    * Only for an account that this device reads itself: messages that the folder has lost since the sync

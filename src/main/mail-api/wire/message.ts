@@ -82,7 +82,7 @@ export const parseAttachment = (value: unknown): EmailAttachment | null => {
 }
 
 /** Returns undefined when no list was sent. */
-const sentStrings = (value: unknown): readonly string[] | undefined =>
+const readStringList = (value: unknown): readonly string[] | undefined =>
   Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : undefined
 
 /**
@@ -117,8 +117,8 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
     isDraft: readDraft(value),
     hasAttachments: wireBoolean(read('has_attachments', 'hasAttachments')),
     attachments,
-    labelIds: sentStrings(read('labelIds', 'label_ids')),
-    labels: sentStrings(value.labels),
+    labelIds: readStringList(read('labelIds', 'label_ids')),
+    labels: readStringList(value.labels),
     references: references && shortenReferences(references),
     providerCategory: filledText(read('provider_category', 'providerCategory')),
     unifiedCategory: filledText(read('unified_category', 'unifiedCategory')),

@@ -116,7 +116,7 @@ export class DbWorkerClient {
     this.#phase = 'ended'
     clearTimeout(this.#restartTimer)
     this.#restartTimer = undefined
-    // Without this, whoever waits for the next thread would wait for ever.
+    // Without this, calls that wait for the next thread would wait for ever.
     if (!this.#hasThread) this.#ready.reject(new Error(TERMINATED))
     await this.#worker.terminate()
   }
@@ -226,7 +226,7 @@ export class DbWorkerClient {
     this.#restartLater()
   }
 
-  /** Fails the open calls. Whoever opens a file from now on waits for the next thread. */
+  /** Fails the open calls. Calls that open a file from now on wait for the next thread. */
   #loseThread(error: Error, reasonBeforeReady: string): void {
     if (this.#phase === 'serving') this.#phase = 'replacing'
     if (!this.#hasThread) return

@@ -1,4 +1,4 @@
-// The mail of whoever is signed in. One instance lives as long as the process, and is opened and closed for each user.
+// The mail of the signed-in user. One instance lives as long as the process, and is opened and closed for each user.
 // Its operations lie in files by subject and share its state.
 
 import { systemClock } from '#main/foundation/clock.ts'
@@ -122,7 +122,7 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
     if (!context.hydration) await sessionRestore.promise
     await (context.hydration?.promise ?? lastTurn)
   }
-  /** Settles when the mailbox of whoever is signed in is open, or when it is clear that none opens. */
+  /** Settles when the mailbox of the signed-in user is open, or when it is clear that none opens. */
   const waitForOpening = async (): Promise<void> => {
     await expectedOpening
     await waitForHydration()
@@ -211,14 +211,17 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
       context.onSyncManagerReady = hook
     },
 
-    /** Sets who hears the old and the new ids after each confirmed move of IMAP mail. Replaces the earlier listener. */
+    /**
+     * Sets the listener that gets the old and the new ids after each confirmed move of IMAP mail. Replaces the earlier
+     * listener.
+     */
     setOnImapMessagesMoved(listener: (moves: readonly ImapMessageMove[]) => void): void {
       context.onImapMessagesMoved = listener
     },
 
     /**
-     * Sets who hears that a server has refused a change by which a to-do was done, with the to-do and the time of the
-     * change.
+     * Sets the listener that is called when a server has refused a change by which a to-do was done. It gets the to-do
+     * and the time of the change.
      */
     setOnTodoChangeRefused(listener: (todoId: string, changedAtMs: number) => void): void {
       context.onTodoChangeRefused = listener
@@ -240,7 +243,7 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
       return completeBindFlow(context, answer)
     },
 
-    /** Sets who hears the outcomes that the status poll brings in place of a link. */
+    /** Sets the listener for the outcomes that the status poll brings in place of a link. */
     setOauthBindSettle(handler: (outcome: BindOutcome) => void): void {
       adding.oauthBindSettle = handler
     },
@@ -300,7 +303,7 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
     },
 
     /**
-     * Must be called while the session still holds: a closed mailbox hears no answer, and what it has uploaded would
+     * Must be called while the session still holds: a closed mailbox ignores the answer, and what it has uploaded would
      * come back as a copy.
      */
     async finishForSignOut(confirmUnsentMail: () => Promise<boolean>): Promise<boolean> {

@@ -207,7 +207,7 @@ export type MailboxContext = MailboxSurroundings &
     onSyncManagerReady: (() => void) | null
     onImapMessagesMoved: ((moves: readonly ImapMessageMove[]) => void) | null
     onTodoChangeRefused: ((todoId: string, changedAtMs: number) => void) | null
-    /** Runs `tell` once somebody can hear it. */
+    /** Runs `tell` once a window can show a notice. */
     holdNotice: (tell: () => void) => void
 
     /** Every close raises these three numbers, so two openings never share a value. */

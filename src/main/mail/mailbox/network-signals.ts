@@ -64,7 +64,7 @@ export const catchUpWithServers = (mailbox: MailboxContext): void => {
 }
 
 /**
- * Passes on how a request of the change stream has ended. The queue hears of failed ones from the HTTP client, which
+ * Passes on how a request of the change stream has ended. The HTTP client tells the queue about failed ones, but, which
  * cannot tell how a stream ends.
  */
 export const reportPollResult = ({ scheduler, opsService }: MailboxContext, result: PollResult): void => {

@@ -241,7 +241,8 @@ const startQueue = (
     bootProbe,
     onBootTransportStall(stallMs) {
       onBootTransportStall(stallMs)
-      // The network did not count as lost while it was still coming up, so the watch below hears of no return.
+      // The network did not count as lost while it was still coming up, so the watch below is not told that it has
+      // returned.
       if (mailbox.opsService === queue && !queue.isOffline()) catchUpWithServers(mailbox)
     },
     isSendByDraftRevisionEnabled,

@@ -253,8 +253,8 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
     sortMs,
     isRepeated ? 'repeated' : first,
   )
-  // A page that was pulled at the same time may have put the conversation back already, and the user still has to hear
-  // of it.
+  // A page that was pulled at the same time may have put the conversation back already, and the user still has to be
+  // told.
   if (restored === 0 && before?.state !== 'snoozed') return 'unchanged'
   if (!isEarlyWake(event)) return 'due'
   _log(sync, 'info', 'snooze due notify skipped reason:early_wake', which)

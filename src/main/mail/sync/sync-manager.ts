@@ -84,7 +84,9 @@ export const createSyncManager = (collaborators: SyncCollaborators) => {
       }
     },
 
-    /** Ends the engine. Runs that are still on their way end at their next write, and nobody hears of them. */
+    /**
+     * Ends the engine. Runs that are still on their way end at their next write, and their results are not reported.
+     */
     destroy(): void {
       context.closing.abort()
       context.listeners = {}

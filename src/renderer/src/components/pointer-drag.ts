@@ -51,7 +51,7 @@ export const startCapturedPointerDrag = (
   }
 
   const { signal } = listening
-  // The window hears all of them first, also what the browser sends to the page when the handle is gone.
+  // The window gets all these events first, also those that the browser sends to the page when the handle is gone.
   for (const name of ['pointermove', 'mousemove'] as const)
     window.addEventListener(name, move, { capture: true, signal })
   for (const name of ['pointerup', 'pointercancel', 'lostpointercapture', 'mouseup'])

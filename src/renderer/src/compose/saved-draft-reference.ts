@@ -1,5 +1,5 @@
-// The draft of an unfinished message, as its server holds it. It is how the assistant gets to know the message, so
-// whoever hands one over saves it first, and waits here until the save has arrived.
+// The draft of an unfinished message, as its server holds it. The assistant reads the message from there, so the
+// message is saved first, and this waits until the save has arrived.
 
 import type { MailFacade } from '#renderer/mail/mail-facade.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
@@ -156,7 +156,7 @@ export type QueuedDraftWait = Readonly<{
   /** Throws once the editor shows another draft. */
   validate(): void
   save(): Promise<unknown>
-  /** Answers what the assistant gets for a draft that has arrived. */
+  /** Returns what the assistant gets for a draft that has arrived. */
   reference(saved: SendCheckDraftReference): Promise<SendCheckDraftReference>
   identity(): DraftIdentity | null
   replaceIdentity(identity: DraftIdentity): void

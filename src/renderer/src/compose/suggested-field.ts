@@ -4,7 +4,7 @@ import { ref } from 'vue'
 /** Far longer than a name and an address. A field that holds a whole document takes seconds for each letter. */
 export const MAX_TYPED_LENGTH = 1000
 
-/** Whoever comes back into the field at once finds the suggestions still open. */
+/** When the focus returns to the field at once, the suggestions are still open. */
 const CLOSE_AFTER_BLUR_MS = 150
 
 export type SuggestedField = ReturnType<typeof useSuggestedField>

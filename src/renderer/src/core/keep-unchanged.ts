@@ -17,7 +17,7 @@ export const keepUnchangedFields = <State extends object>(state: State): State =
  * Lets `compare` see each pair of lists once. Parts can share a list, as each line of an open conversation has all its
  * messages, and what was shared still is. The result holds for one call, as lists may change later.
  */
-const oncePerPair = <Result>(compare: (before: unknown, after: unknown) => Result) => {
+const memoizeByPair = <Result>(compare: (before: unknown, after: unknown) => Result) => {
   const compared = new Map<unknown, Readonly<{ before: unknown; result: Result }>>()
   return (before: unknown, after: unknown): Result => {
     if (!Array.isArray(after) || before === after) return compare(before, after)
@@ -31,7 +31,7 @@ const oncePerPair = <Result>(compare: (before: unknown, after: unknown) => Resul
 
 const createComparison = () => {
   /** The order of a map counts too: its owner may drop the oldest entry first. */
-  const isEqual = oncePerPair((one, other): boolean => {
+  const isEqual = memoizeByPair((one, other): boolean => {
     if (one === other) return true
     if (Array.isArray(one) && Array.isArray(other))
       return one.length === other.length && one.every((item, index) => isEqual(item, other[index]))
@@ -45,7 +45,7 @@ const createComparison = () => {
     )
   })
 
-  const keepPart = oncePerPair((before, after): unknown => {
+  const keepPart = memoizeByPair((before, after): unknown => {
     if (isEqual(before, after)) return before
     if (Array.isArray(before) && Array.isArray(after)) return keepItems(before, after)
     if (before instanceof Map && after instanceof Map)

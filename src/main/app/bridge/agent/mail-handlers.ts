@@ -9,7 +9,7 @@ import { upsertDraft } from '#main/mail/mailbox/drafts/draft-writes.ts'
 import { captureAccountCacheLease } from '#main/mail/mailbox/leases.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { MailboxContext } from '#main/mail/mailbox/mailbox-context.ts'
-import { afterDraftWrites } from '#main/mail/mailbox/sending/after-draft-writes.ts'
+import { runAfterDraftWrites } from '#main/mail/mailbox/sending/after-draft-writes.ts'
 import { requeueDroppedSave } from '#main/mail/mailbox/sending/dropped-save.ts'
 import { completeSendSuccess, prepareDirectSend } from '#main/mail/mailbox/sending/send.ts'
 import { _emitEmailRemoved } from '#main/mail/mailbox/window-events.ts'
@@ -133,7 +133,7 @@ const sendWithDraft = async (
   }
   // If this were reported as a failure, the user would send the message again.
   if (isCurrent())
-    await afterDraftWrites(mailbox, message, sent => closeDraft(mailbox, sent, result)).catch(error =>
+    await runAfterDraftWrites(mailbox, message, sent => closeDraft(mailbox, sent, result)).catch(error =>
       log.warn('[Bridge] nativeAgentVedovudSend IMAP cache finalise failed', { reason: error }),
     )
   return result

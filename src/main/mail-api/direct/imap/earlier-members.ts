@@ -10,7 +10,7 @@ import { _fetch } from './fetch-messages.ts'
 import { examineFolder } from './open-folder.ts'
 import { searchUids } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
-import { namesInHeaders } from './thread-members.ts'
+import { searchThreadHeaders } from './thread-members.ts'
 
 export const earlierMembers = ({
   credentials,
@@ -25,7 +25,11 @@ export const earlierMembers = ({
       const { validity } = await examineFolder(client, path)
       if (known.some(message => message.validity !== validity)) return []
       const upper = Math.min(...known.map(({ uid }) => uid)) - 1
-      const hits = await searchUids(client, { deleted: false, ...namesInHeaders(root) }, { lower: 1, upper })
+      const hits = await searchUids(
+        client,
+        { deleted: false, ...searchThreadHeaders(root) },
+        { lower: 1, upper },
+      )
       // Some servers ignore the headers and return all mail.
       return _fetch(readRows, hits.slice(-IMAP_THREAD_MEMBER_LIMIT), { includeBody: false })
     })

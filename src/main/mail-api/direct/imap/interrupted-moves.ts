@@ -49,7 +49,7 @@ type Attempt = Readonly<{ end: FolderEnd; original: FetchMessageObject }>
 export const COPY_QUERY = { envelope: true, size: true }
 
 export class InterruptedMoves {
-  /** By the id that the message had before. */
+  /** Maps the id that a message had before its move to that move. */
   readonly #moves = new Map<string, Move>()
 
   /** Call this before the move, and `forget` once the server has answered. */

@@ -22,7 +22,7 @@ import { readMessage } from './read-message.ts'
 import { isRefusal } from './refused-command.ts'
 import { searchUids } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
-import { namesInHeaders, selectThreadMembers } from './thread-members.ts'
+import { searchThreadHeaders, selectThreadMembers } from './thread-members.ts'
 
 type FindUids = (client: ImapFlow, folder: OpenFolder) => readonly number[] | Promise<readonly number[]>
 
@@ -63,7 +63,7 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
     const folders = sourceFolder
       ? [sourceFolder]
       : (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
-    return readFolders(folders, priority, client => searchUids(client, namesInHeaders(root)))
+    return readFolders(folders, priority, client => searchUids(client, searchThreadHeaders(root)))
   }
 
   const locate = async (ref: string, priority: MailPriority) => {

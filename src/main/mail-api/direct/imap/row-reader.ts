@@ -173,7 +173,7 @@ class Reading {
           await fetchUids(this.#client, uids, { flags: true })
         : await fetchUids(this.#client, [readable], this.#query)
     if (answered.length > 0 || (await findPresent(this.#client, uids)).size === 0) return
-    throw refusal ?? noAnswer()
+    throw refusal ?? createNoAnswerError()
   }
 
   #noteBreak(uids: readonly number[]): void {
@@ -204,4 +204,5 @@ const partNeededFor = (query: FetchQueryObject): MessagePart | undefined => {
   return query.envelope ? 'date' : undefined
 }
 
-const noAnswer = () => new NativeMailError('provider_unavailable', 'IMAP FETCH answered none of the messages')
+const createNoAnswerError = () =>
+  new NativeMailError('provider_unavailable', 'IMAP FETCH answered none of the messages')

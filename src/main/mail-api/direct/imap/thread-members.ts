@@ -11,7 +11,7 @@ type Candidate = Pick<EmailRow, 'id' | 'messageId' | 'inReplyTo' | 'references'>
 const THREADING_HEADERS = ['Message-ID', 'References', 'In-Reply-To']
 
 /** Finds each message that names the id, and some that name a longer one. */
-export const namesInHeaders = (messageId: string): SearchObject => ({
+export const searchThreadHeaders = (messageId: string): SearchObject => ({
   or: THREADING_HEADERS.map(name => ({ header: { [name]: messageId } })),
 })
 

@@ -283,7 +283,7 @@ test('an IMAP folder that was renamed elsewhere leaves none of its mail behind, 
     query('SELECT folder_id FROM email_folders WHERE account_id = ? ORDER BY 1', accountId)
   expect(readFolders()).toEqual(['Bills', 'Receipts'])
 
-  // Whoever still opens the folder under its old name has the folders listed anew.
+  // Opening the folder under its old name makes the folders load again.
   clock.advance(60_000)
   await expect(service.updateFolderManual(accountId, 'Bills')).rejects.toThrow()
   await expect.poll(readFolders).toEqual(['Receipts'])

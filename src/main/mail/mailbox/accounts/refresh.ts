@@ -176,7 +176,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     await _pruneOrphanedAccountRows(mailbox, accounts, previousIds, reason)
     return accounts
   } catch (error) {
-    // Checked first, because the back-off must not hold up whoever has signed in since.
+    // Checked first, because the back-off must not hold up a user who has signed in since.
     if (!isSameSession()) return discard(mailbox, reason, 'session_changed_after_failure')
     const backoffMs = armBackoff(mailbox)
     log.warn('refreshAccountsFromServer failed', {

@@ -157,7 +157,8 @@ const keepOpenedFiles = async (
 }
 
 /**
- * Tells listeners the new ids. The id of an IMAP message names its folder, so whoever has kept the old one must follow.
+ * Tells listeners the new ids. The id of an IMAP message names its folder, so code that has stored the old one must
+ * replace it.
  */
 const _emitImapMessagesMoved = (
   mailbox: MailboxContext,

@@ -7,7 +7,7 @@ import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import { emitDraftsFolder, removeCachedDraft } from '../drafts/draft-rows.ts'
 import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
-import { afterDraftWrites } from '../sending/after-draft-writes.ts'
+import { runAfterDraftWrites } from '../sending/after-draft-writes.ts'
 import { completeSendSuccess } from '../sending/send.ts'
 import { startGroupUpdate, startSentFolderUpdate } from '../sending/sent-row.ts'
 import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
@@ -70,12 +70,12 @@ export const sendMembers = (mailbox: MailboxContext) =>
     },
 
     completeSendSuccess: (sent, result, isWanted) =>
-      afterDraftWrites(mailbox, sent, async data => {
+      runAfterDraftWrites(mailbox, sent, async data => {
         if (!isWanted || (await isWanted())) await completeSendSuccess(mailbox, data, result)
       }),
 
     completeGroupReplySuccess: sent =>
-      afterDraftWrites(mailbox, sent, async ({ emailId, accountId, groupId }) => {
+      runAfterDraftWrites(mailbox, sent, async ({ emailId, accountId, groupId }) => {
         if (emailId) await removeCachedDraft(mailbox, emailId, accountId)
         if (!groupId) return
         _emitAccountEmails(mailbox, accountId, GROUP_FOLDER_PREFIX + groupId)

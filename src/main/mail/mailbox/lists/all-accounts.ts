@@ -61,8 +61,8 @@ export const listFromCacheAggregate = async (
 }
 
 /**
- * Refreshes the folders of all accounts. Fails only when every account has failed. The windows hear of new rows through
- * the pushes of each pull.
+ * Refreshes the folders of all accounts. Fails only when every account has failed. Each pull tells the windows about
+ * its new rows.
  */
 export const kickoffAggregateSync = async (
   mailbox: MailboxContext,

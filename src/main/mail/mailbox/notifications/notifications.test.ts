@@ -46,7 +46,7 @@ test('the first snapshot is no news; later deliveries resolve only for accounts 
     service.resolveNotificationDelivery({ ...delivery, account: 'nobody@x.example' }),
   ]).toEqual([null, null, null])
 
-  // In a category mode, the windows hear of new mail from the deliveries alone.
+  // In a category mode, only the deliveries tell the windows about new mail.
   const announced = pushed('onNewMailArrived').length
   const second = gmail.deliver({ subject: 'And now?', attachments: [] })
   await waitFor('the second letter', () => service.getLocalEmailById(second.id))

@@ -1,5 +1,5 @@
-// Reads and changes which new mail the user wants to hear of. Without enhanced notifications this device keeps one
-// choice for all accounts; with them the server keeps a mode for each.
+// Reads and changes which new mail the user is notified of. Without enhanced notifications this device keeps one choice
+// for all accounts; with them the server keeps a mode for each.
 
 import { parseCloudNotificationSettings } from '#main/mail-api/wire/notifications.ts'
 import {

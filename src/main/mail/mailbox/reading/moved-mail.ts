@@ -2,8 +2,8 @@ import type { FolderContext } from '#shared/types/reading.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 /**
- * Finds an IMAP message for whoever names it as it was before the user moved it: the agent, a to-do or a notice. The
- * folder that is named is then the one that the message has left, so it is dropped.
+ * Finds an IMAP message by the id that it had before the user moved it, which the agent, a to-do or a notice may still
+ * use. The folder that comes with such an id is the one that the message has left, so it is dropped.
  */
 export const followMove = <Query extends FolderContext & Readonly<{ emailId: string }>>(
   { opsService }: Pick<MailboxContext, 'opsService'>,

@@ -1,6 +1,6 @@
 // Shows a meeting as later mail has changed it. The backend reads each invitation of an IMAP account by itself, and
-// does not hear who has sent it. So this device looks whether later mail of the same organiser has moved the meeting or
-// called it off.
+// does not know who has sent it. So this device checks whether later mail of the same organiser has moved the meeting
+// or called it off.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'

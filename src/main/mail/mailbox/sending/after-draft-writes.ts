@@ -4,7 +4,7 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 /** Runs `closeOut` after the saves of the draft that are still under way, with the id that the draft has by then. */
-export const afterDraftWrites = (
+export const runAfterDraftWrites = (
   mailbox: MailboxContext,
   data: ComposeEmailData,
   closeOut: (data: ComposeEmailData) => Promise<void>,

@@ -77,9 +77,8 @@ export const _reconcileSnoozeProjection = async (
 }
 
 /**
- * Compares the snoozes after the account's first sync since the mailbox was opened, or the account added. An IMAP
- * account hears from nobody else what another device has brought back, so it is compared again every half hour. Never
- * fails.
+ * Compares the snoozes after the account's first sync since the mailbox was opened, or the account added. Nothing else
+ * tells an IMAP account what another device has brought back, so it is compared again every half hour. Never fails.
  */
 export const repairSnoozesPeriodically = async (
   mailbox: MailboxContext,
@@ -122,7 +121,7 @@ const isOverdue = ({ state, snoozedUntil }: Target, nowMs: number): boolean =>
 
 /**
  * Compares the snoozes when one is overdue. Only the server's answer tells an IMAP account that a snoozed conversation
- * is due. Other accounts hear it from their feed, but not of a return that was seen on another device while this one
+ * is due. The feed tells it to other accounts, but not about a return that was seen on another device while this one
  * slept for long. An answer that only a comparison has found makes its conversation overdue as well. Never fails.
  */
 export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {

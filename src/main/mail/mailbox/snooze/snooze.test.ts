@@ -304,7 +304,7 @@ test('an answer brings nothing back that another device has snoozed again since'
 test('what was dealt with elsewhere after its return does not come back to the inbox', async () => {
   const { call, thread, older, newer, server, list, sync, bringBack } = await openInbox()
   await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
-  // Meanwhile this device sleeps, and hears of both at once.
+  // Meanwhile this device sleeps, and then learns of both at once.
   bringBack()
   server.update(older.id, { folderIds: [] })
   await sync()

@@ -1,4 +1,4 @@
-// Puts conversations off until later. The backend keeps the snoozes and the mail provider never hears of them, so no
+// Puts conversations off until later. The backend keeps the snoozes and the mail provider does not know them, so no
 // call goes through the queue: it reaches the backend at once or fails.
 
 import { buildSnoozeSnapshot, type SnoozeSnapshot } from '#main/mail-api/snooze/snooze-snapshot.ts'
@@ -183,7 +183,7 @@ export const _readThreadMembers = async (
   }
 }
 
-/** Describes the conversation for the notice at its return, which speaks of the newest message from somebody else. */
+/** Describes the conversation for the notice at its return, which shows the newest message from somebody else. */
 const describeForNotice = (
   mailbox: MailboxContext,
   accountId: string,

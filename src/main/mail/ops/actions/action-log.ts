@@ -1,5 +1,5 @@
 // Reports a change besides queueing it: in a log line, in a usage event, as a hint that clicks were folded into one,
-// and to whoever waits for its outcome.
+// and to the code that waits for its outcome.
 
 import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
@@ -43,7 +43,7 @@ export const _logEnqueueResult = (
 
 /**
  * Tells the windows that a click has replaced waiting changes. `replaced` counts the replaced rows, of one change or of
- * a batch; the windows hear of one more, the new click.
+ * a batch; the windows are told one more, the new click.
  */
 export const _emitReductionMergedIfNeeded = ({ run, log }: OpsContext, replaced: OpsReductionHint): void => {
   if (replaced.mergedCount <= 0) return

@@ -34,8 +34,8 @@ const DEGRADED_FAILURE_THRESHOLD = 3
 const ONLINE_FROM_DEGRADED_THRESHOLD = 2
 
 /**
- * After this many pages in a row the network counts as closed: it shows its own page to whoever has not signed in to
- * it.
+ * After this many pages in a row the network counts as closed: it shows its own page to everyone who has not signed in
+ * to it.
  */
 const CLOSED_NETWORK_PAGES = 3
 
@@ -180,7 +180,7 @@ export class NetworkStateMonitor {
 
   /**
    * Whether the backend answers again after the pages of a closed network. Such a network counts as online all the
-   * time, so no listener would hear that the backend is back.
+   * time, so no listener would be told that the backend is back.
    */
   #opensClosedNetwork(isRecord: boolean | undefined): boolean {
     const wasClosed = this.#pageRun >= CLOSED_NETWORK_PAGES

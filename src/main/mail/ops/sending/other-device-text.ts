@@ -14,7 +14,8 @@ import { digestOfDraft } from './draft-letters.ts'
 import { isNetworkFailure } from './sent-elsewhere.ts'
 
 /**
- * Shorter waits are not checked: whoever writes online saves every few seconds, and that must cost no further request.
+ * Shorter waits are not checked: while the user writes, a save follows every few seconds, and must cost no further
+ * request.
  */
 const LONG_WAIT_MS = 20_000
 const NEWEST_DRAFTS = 20

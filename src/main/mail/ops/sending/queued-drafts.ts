@@ -172,8 +172,8 @@ const storeSave = async (context: OpsContext, run: OpsRun, lease: AccountLease, 
 }
 
 /**
- * Drops the failed sends of a draft that is edited or thrown away. Whoever edits it goes on from there, as with "Edit
- * draft" in the outbox, and a draft that is thrown away must not leave from there.
+ * Drops the failed sends of a draft that is edited or thrown away. An edited draft is sent again by its composer, as
+ * after "Edit draft" in the outbox, and one that is thrown away must not be sent at all.
  */
 export const abandonFailedSends = async (
   context: OpsContext,

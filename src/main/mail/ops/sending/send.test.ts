@@ -209,7 +209,7 @@ test.each([
     const { id: _, ...draft } = box.find(emailId) ?? expect.fail()
     if (event === 'another device has written')
       saveDraft(box, { ...draft, written: { html: 'office', text: '' } }, box.find(emailId))
-    // The device hears of the other one's send before the message leaves.
+    // The device learns of the other one's send before the message leaves.
     await pull(accountId, box.folderId('drafts'))
     backend.faults.plan(SEND_ROUTE, { drop: 'before-effect' })
     skipTime(60_000)

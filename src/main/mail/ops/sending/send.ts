@@ -70,7 +70,7 @@ const queueSendOfDraft = async (
   )
   assertLease(lease)
   const opId = await enqueueSend(context, run, data, options, unsaved)
-  // The draft has been hidden together with the new row. The windows hear of it here.
+  // The draft has been hidden together with the new row. The windows are told here.
   if (await hideDraft(context, run, data)) log.info('send marked in-flight', { emailId, opId })
   await removeFailedSends(context, emailId, accountId)
   return opId

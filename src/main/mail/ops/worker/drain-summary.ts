@@ -1,4 +1,4 @@
-// Gathers what one pass over the queue has achieved, so that the UI hears of it once and not for each change.
+// Gathers what one pass over the queue has achieved, so that the UI is told once and not for each change.
 
 import type { Log } from '#shared/types/log.ts'
 import type { OpType } from '#shared/types/op-kinds.ts'
@@ -92,8 +92,8 @@ const countAlike = <Entry extends object>(entries: readonly Entry[]): (Entry & {
   )
 
 /**
- * Whether the user hears of the success. They do not hear of an undo: on Gmail it brings mail back as "not spam", which
- * they have never asked for.
+ * Whether the user is told of the success. They are not told of an undo: on Gmail it marks the mail as "not spam",
+ * which they have never asked for.
  */
 const isAnnounced = (op: QueuedOp): boolean => {
   const payload = parsePayload(op)

@@ -91,7 +91,7 @@ const ladderOf = (result: Waiting['result']): Ladder => {
  * Turns the refusal of a removal that was made earlier into a success. An IMAP message has another id once it has
  * moved. When the application ended before the server had answered, the repeated move no longer finds it, because it
  * was made the first time. A broken connection spends no attempt, but leaves its error. Elsewhere ids stay, and what
- * was to be deleted for good is gone, whoever has deleted it.
+ * was to be deleted for good is gone, no matter who has deleted it.
  */
 const acceptEarlierRemoval = (outcome: Outcome): Outcome => {
   const { op, result } = outcome

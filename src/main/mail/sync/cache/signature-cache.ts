@@ -63,7 +63,7 @@ export class SignatureCacheStore {
   }
 
   /**
-   * Gives the single file of earlier versions to its user: they kept one for whoever was signed in last. After a
+   * Gives the single file of earlier versions to its user: they kept one for the user who was signed in last. After a
    * failure the next call tries again.
    */
   #settleLegacyFile(): void {

@@ -56,8 +56,7 @@ export const stampDrafts = <Email extends ParsedEmail>(
   emails.map(email => (email.isDraft ? { ...email, cachedAt: new Date(askedAt).toISOString() } : email))
 
 /**
- * Remembers which mail the feed has named, for whoever would write an older change once more. Nobody does after ten
- * minutes.
+ * Remembers the mail that the feed has reported in the last ten minutes, so that no older change is repeated over it.
  */
 export const noteFeedNews = (
   { feedNews, now }: SyncContext,

@@ -82,7 +82,7 @@ export class ReconcileService {
     await Promise.all(picked.map(segment => this.#runAndNotify(segment, nowMs)))
   }
 
-  /** Compares every segment of the account, one after the other. Whoever asks meanwhile shares the burst. */
+  /** Compares every segment of the account, one after the other. Calls during a run share it. */
   runImmediate(accountId: string, reason: string): Promise<void> {
     if (this.#bursts.has(accountId)) this.#log.info('immediate dedup', { accountId, reason })
     return this.#bursts.getOrInsertComputed(accountId, () =>

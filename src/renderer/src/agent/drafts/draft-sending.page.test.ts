@@ -17,7 +17,7 @@ import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { createDraftCard } from './create-draft-card.ts'
 import { digestText } from './draft-binding.ts'
 import { draftTerminalState } from './end-states.ts'
-import { draftSaveGateForTurn, untilDraftSaved } from './save-gate.ts'
+import { draftSaveGateForTurn, waitForDraftSave } from './save-gate.ts'
 
 beforeEach(() => {
   restartStores()
@@ -797,7 +797,7 @@ test('a draft whose save has failed stops holding back messages once it can be s
   await card.saveDraft()
   delete errors.save
   expect(draftSaveGateForTurn('p1').error).toEqual(expect.any(Error))
-  expect([await untilDraftSaved('p1'), saved.length]).toEqual([true, 2])
+  expect([await waitForDraftSave('p1'), saved.length]).toEqual([true, 2])
 })
 
 test("changes in Drafts replace the text of the card and of the agent's file", async () => {

@@ -53,7 +53,7 @@ export const draftSaveGateForTurn = (projectId: string | null): ProjectSaves => 
 }
 
 /** Waits for the running save. Returns whether the latest one has succeeded. */
-export const untilDraftSaved = async (projectId: string): Promise<boolean> => {
+export const waitForDraftSave = async (projectId: string): Promise<boolean> => {
   const { gateOf } = useDraftSaves()
   await gateOf(projectId).pending
   return !gateOf(projectId).error

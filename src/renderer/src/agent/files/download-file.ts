@@ -85,7 +85,7 @@ const useDownloads = defineStore('agentFileDownloads', () => {
         report('succeeded', { reused_existing: true })
         const again = () => download({ file, surface, forceNew: true })
         const action = { label: i18n.global.t('agent.qev.downloadAgain'), onClick: again }
-        showSaved({ ...messageOfToast('agent.qev.alreadyDownloaded'), tone: 'info', action }, copy.path)
+        showSaved({ ...buildToastMessage('agent.qev.alreadyDownloaded'), tone: 'info', action }, copy.path)
         return 'reused'
       }
       remember(key)
@@ -108,7 +108,7 @@ const useDownloads = defineStore('agentFileDownloads', () => {
       remember(key, { path, mtime })
       report('succeeded', { reused_existing: false })
       const action = { label: i18n.global.t('agent.qev.showInFolder'), onClick: () => showInFolder(path) }
-      showSaved({ ...messageOfToast('agent.qev.downloaded'), tone: 'success', action }, path)
+      showSaved({ ...buildToastMessage('agent.qev.downloaded'), tone: 'success', action }, path)
       return 'ok'
     } catch (error) {
       log.warn(`download failed stage:${stage} err:${messageOf(error)}`)
@@ -131,7 +131,7 @@ const findWrittenFile = async (
   return readRosterFile(projectId, file)
 }
 
-const messageOfToast = (key: string) => ({ text: i18n.global.t(key), logKey: key })
+const buildToastMessage = (key: string) => ({ text: i18n.global.t(key), logKey: key })
 
 /** Returns false when the file no longer exists. */
 const showInFolder = async (path: string): Promise<boolean> => {

@@ -7,7 +7,7 @@ import { omitUndefined } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import { effectiveAgentModel } from '../agent-model-store.ts'
 import { observeClientUi } from '../context/ui-observations.ts'
-import { draftSaveGateForTurn, untilDraftSaved, withCanonicalDeliverable } from '../drafts/save-gate.ts'
+import { draftSaveGateForTurn, waitForDraftSave, withCanonicalDeliverable } from '../drafts/save-gate.ts'
 import type { createLiveFields } from './live-fields.ts'
 import type { createRecovery } from './recovery.ts'
 import { parseCalendarAttachment, plainExtras, wireSessionState } from './session-state.ts'
@@ -239,7 +239,7 @@ export const createSending = (neighbours: Neighbours) => {
       if (!failedSend || executionBlocked || busy) return
       // The draft whose failed save has held the message back is being saved again.
       if (projectId && draftSaveGateForTurn(projectId).error)
-        void untilDraftSaved(projectId).then(isSaved => isSaved && sendAgain(failedSend))
+        void waitForDraftSave(projectId).then(isSaved => isSaved && sendAgain(failedSend))
       else sendAgain(failedSend)
     },
   }

@@ -133,7 +133,7 @@ const readPackage: Reader = ({ inputs, args, content, t }) => {
     chip: name || chip,
     chipTitle,
     state,
-    detail: state === 'error' ? failure('agent.steps.error', content, t) : packedFile(content, t),
+    detail: state === 'error' ? failure('agent.steps.error', content, t) : describePackedFile(content, t),
   }
 }
 
@@ -206,7 +206,7 @@ const issuesIn = (content: string): readonly string[] => {
     .map(line => line.slice(1).trim())
 }
 
-const packedFile = (content: string, t: Translate): SkillDetail => {
+const describePackedFile = (content: string, t: Translate): SkillDetail => {
   const file = /\*\*Output file:\*\*(.*)/i.exec(content)?.[1]?.trim() || content
   const address = /\*\*Download URL:\*\*\s*(\S+)/i.exec(content)?.[1] ?? ''
   const detail = { label: t('agent.steps.outputFile', {}), copyText: content }

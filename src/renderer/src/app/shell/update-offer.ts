@@ -29,7 +29,7 @@ const findOffer = (status: UpdateStatus | undefined): UpdateOffer | undefined =>
   return { mode: status.reinstallRequired ? 'reinstall' : 'auth', isDeclined: status.authDeclined }
 }
 
-/** What the window remembers of the popup, whoever is signed in. */
+/** What the window remembers of the popup, for all users of this device. */
 const useUpdatePrompt = defineStore('updatePrompt', () => ({
   /** The version whose popup the user has closed. A newer one asks again. */
   closedFor: ref<string>(),

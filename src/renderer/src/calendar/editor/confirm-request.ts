@@ -194,7 +194,7 @@ const timeFields = (state: CardState, rules: ConfirmRules) => {
   if (!sendsTimes(state, rules)) return { startTime: null, endTime: null, timezone: null }
   const { startLocal, endLocal, allDay, timeZone } = state.edited
   const timezone = timeZone || systemTimeZone()
-  if (!allDay) return inSeriesZone(state, rules, [`${startLocal}:00`, `${endLocal}:00`], timezone)
+  if (!allDay) return convertToSeriesZone(state, rules, [`${startLocal}:00`, `${endLocal}:00`], timezone)
   const [firstDay, lastDay] = [startLocal.slice(0, 10), endLocal.slice(0, 10)]
   if (!rules.outOfOffice) return { startTime: firstDay, endTime: lastDay, timezone }
   // An absence ends at an instant, even if it lasts whole days.
@@ -203,7 +203,7 @@ const timeFields = (state: CardState, rules: ConfirmRules) => {
   return { startTime: `${firstDay}T00:00:00`, endTime: `${dayAfter}T00:00:00`, timezone }
 }
 
-const inSeriesZone = (
+const convertToSeriesZone = (
   state: CardState,
   { platform, action: { seriesTimeZone }, scope = 'single' }: ConfirmRules,
   times: readonly [string, string],

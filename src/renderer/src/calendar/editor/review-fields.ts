@@ -16,13 +16,13 @@ type FieldAccess<Value> = Readonly<{
   write(state: CardState, value: Value): void
 }>
 
-const oneValue = <Name extends FormValue>(name: Name): FieldAccess<EditedEvent[Name]> => ({
+const accessField = <Name extends FormValue>(name: Name): FieldAccess<EditedEvent[Name]> => ({
   inForm: [name],
   read: ({ edited }) => edited[name],
   write: ({ edited }, value) => void Object.assign(edited, { [name]: value }),
 })
 
-const valuesTogether = <Name extends FormValue>(
+const accessFields = <Name extends FormValue>(
   ...names: readonly Name[]
 ): FieldAccess<Pick<EditedEvent, Name>> => ({
   inForm: names,
@@ -36,9 +36,9 @@ type Fields = {
 
 /** In the order of the form. */
 const FIELDS: Fields = {
-  summary: { label: 'agent.qorcal.aiReview.summary', ...oneValue('summary') },
-  description: { label: 'agent.qorcal.aiReview.description', ...oneValue('description') },
-  location: { label: 'agent.qorcal.aiReview.location', ...valuesTogether('location', 'meetingLink') },
+  summary: { label: 'agent.qorcal.aiReview.summary', ...accessField('summary') },
+  description: { label: 'agent.qorcal.aiReview.description', ...accessField('description') },
+  location: { label: 'agent.qorcal.aiReview.location', ...accessFields('location', 'meetingLink') },
   attendees: {
     label: 'agent.qorcal.aiReview.attendees',
     inForm: ['attendees'],
@@ -53,7 +53,7 @@ const FIELDS: Fields = {
   },
   when: {
     label: 'agent.qorcal.startTime',
-    ...valuesTogether('startLocal', 'endLocal', 'allDay', 'timeZone'),
+    ...accessFields('startLocal', 'endLocal', 'allDay', 'timeZone'),
   },
   onlineMeeting: {
     label: 'agent.qorcal.onlineMeeting',

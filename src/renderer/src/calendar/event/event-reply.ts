@@ -16,15 +16,15 @@ export type EventReplySeed = Readonly<{ to: readonly string[]; subject: string; 
 
 /** The organiser's address, unless the organiser is the user. */
 export const collectEventReplyTo = (event: CalendarEvent): readonly string[] =>
-  othersOf(event, [event.organizerEmail])
+  listOthers(event, [event.organizerEmail])
 
 /**
  * The addresses of the organiser, who comes first, and of all guests. Meeting rooms are left out: they read no mail.
  */
 export const collectEventReplyAllTo = (event: CalendarEvent): readonly string[] =>
-  othersOf(event, [event.organizerEmail, ...(event.attendees ?? []).map(({ email }) => email)])
+  listOthers(event, [event.organizerEmail, ...(event.attendees ?? []).map(({ email }) => email)])
 
-const othersOf = (
+const listOthers = (
   { accountEmail }: CalendarEvent,
   addresses: readonly (string | undefined)[],
 ): readonly string[] => {

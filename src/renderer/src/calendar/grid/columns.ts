@@ -43,7 +43,7 @@ export const gridColumns = (
   )
 }
 
-/** By the index of the day in the range. */
+/** Keyed by the index of the day in the range. */
 export type SegmentsByDay = ReadonlyMap<number, readonly TimedEventSegment[]>
 
 /** The laid-out events of each column, by the column's key. */

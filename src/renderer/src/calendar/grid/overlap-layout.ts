@@ -37,7 +37,8 @@ type Placed<Hours> = Readonly<{ hours: Hours; end: number; col: number }>
  */
 const LEAST_HOURS = 0.25
 
-const drawnEnd = ({ startHour, endHour }: EventHours): number => Math.max(endHour, startHour + LEAST_HOURS)
+const displayedEndOf = ({ startHour, endHour }: EventHours): number =>
+  Math.max(endHour, startHour + LEAST_HOURS)
 
 export const layoutDayEvents = <Hours extends EventHours>(
   events: readonly Hours[],
@@ -50,7 +51,7 @@ export const layoutDayEvents = <Hours extends EventHours>(
       clusters.push([])
       columnEnds = []
     }
-    const end = drawnEnd(hours)
+    const end = displayedEndOf(hours)
     const free = columnEnds.findIndex(columnEnd => columnEnd <= hours.startHour)
     const col = free < 0 ? columnEnds.length : free
     columnEnds[col] = end

@@ -31,7 +31,7 @@ export const useOutOfOffice = () => {
     declinedCells: computed(
       (): ReadonlyMap<string, DeclinedCell> => new Map(declined.value.map(({ key, cell }) => [key, cell])),
     ),
-    /** By the index of the day in the range. */
+    /** Keyed by the index of the day in the range. */
     segmentsByDay: computed(() => {
       const { timedEventSegmentsByDay: all } = calendar
       if (oooBlocks.value.length === 0) return all

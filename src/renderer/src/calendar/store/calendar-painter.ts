@@ -4,7 +4,7 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { patchRow } from './patch-row.ts'
 
 /** Returns a function that gives an event without a colour of its own the colour of its calendar. */
-export const calendarPainter = (
+export const createCalendarPainter = (
   roster: readonly CalendarEntry[],
 ): ((row: CalendarEvent) => CalendarEvent) => {
   const coloured = roster.filter(({ color }) => color)

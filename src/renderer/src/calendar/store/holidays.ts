@@ -1,4 +1,4 @@
-// Public holidays of the countries that the user has chosen. The choice belongs to the device, whoever is signed in.
+// Public holidays of the countries that the user has chosen. The choice belongs to the device, not to the user.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { isValidHexColor } from '#shared/calendar/constants.ts'

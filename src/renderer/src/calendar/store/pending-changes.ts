@@ -4,7 +4,7 @@ import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
 import { findPendingAnswer, selectOpenAnswers } from './answer-rules.ts'
-import { calendarPainter } from './calendar-painter.ts'
+import { createCalendarPainter } from './calendar-painter.ts'
 import { mergeConfirmedEvent, showsConfirmedEvent } from './confirmed-event-rules.ts'
 import type { CalendarContext } from './context.ts'
 import { findLoadedEvent } from './loaded-event.ts'
@@ -24,7 +24,7 @@ export const pendingChanges = (store: CalendarContext) => {
   /** The order matters: the user's own changes win over what the provider confirmed earlier. */
   const createPatch = (): ((serverRow: CalendarEvent) => CalendarEvent) => {
     const now = Date.now()
-    const paint = calendarPainter(state.providerCalendars)
+    const paint = createCalendarPainter(state.providerCalendars)
     const confirm = (row: CalendarEvent, { event }: ConfirmedEvent): CalendarEvent =>
       showsConfirmedEvent(row, event) ? row : mergeConfirmedEvent(row, event, state.outlookCategories)
 

@@ -59,7 +59,7 @@ const createRoster = (): Roster => ({
 type Events = {
   /** The server's events with the user's pending changes applied. */
   events: readonly CalendarEvent[]
-  /** Rises with each change of an event that the window hears of, on screen or not. */
+  /** Rises with each change of an event that the window is told of, on screen or not. */
   eventChanges: number
   /** Events are loading, and none of these dates are on screen yet. */
   isLoading: boolean
@@ -232,19 +232,19 @@ export type ConfirmedEvent = Readonly<{ event: CalendarEvent; storedAt: number }
  * reference is a snapshot. "By event" means by `calendarEventKey`, "by series" by `seriesKeyOf`.
  */
 export type PendingChanges = {
-  /** By event, the oldest first. */
+  /** Keyed by event, the oldest first. */
   confirmedEvents: ReadonlyMap<string, ConfirmedEvent>
-  /** By the event's id alone. */
+  /** Keyed by the event's id alone. */
   eventColours: ReadonlyMap<string, PendingColour>
-  /** By series. */
+  /** Keyed by series. */
   seriesColours: ReadonlyMap<string, PendingSeriesColour>
   /** Times, reminders and answers are kept by event. */
   times: ReadonlyMap<string, PendingTimes>
   reminders: ReadonlyMap<string, PendingReminder>
   answers: ReadonlyMap<string, PendingAnswer>
-  /** By series. */
+  /** Keyed by series. */
   seriesAnswers: ReadonlyMap<string, PendingSeriesAnswer>
-  /** By event. `at` is in epoch milliseconds. */
+  /** Keyed by event. `at` is in epoch milliseconds. */
   deletions: ReadonlyMap<string, Readonly<{ at: number; icalUid: string | undefined }>>
 }
 

@@ -15,7 +15,7 @@ export const monthTitle = ({ year, month }: Pick<Day, 'year' | 'month'>): string
   )
 
 /** The year as the user's language counts it: in Thailand, 2026 is 2569. */
-const countedYear = (year: number): string => {
+const formatYear = (year: number): string => {
   const parts = getDateTimeFormat(uiLocale(), { year: 'numeric', timeZone: 'UTC' }).formatToParts(
     Date.UTC(year, 6),
   )
@@ -28,14 +28,14 @@ export const rangeTitle = (days: readonly Day[], t: Translate): string => {
   if (!first || !last) return ''
   const [startMonth, endMonth] = [first, last].map(({ month }) => t(`calendar.monthLong.${month}`))
   const [start, end] = [first.dayNum, last.dayNum].map(formatDigits)
-  const year = countedYear(last.year)
+  const year = formatYear(last.year)
   if (first.year !== last.year)
     return t('calendar.rangeCrossYear', {
       startMonth,
       endMonth,
       start,
       end,
-      startYear: countedYear(first.year),
+      startYear: formatYear(first.year),
       endYear: year,
     })
   if (first.month !== last.month)

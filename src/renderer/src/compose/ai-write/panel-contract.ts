@@ -102,7 +102,7 @@ export type AiWritePanelMethods = Readonly<{
   /** Ends a turn that is still being written. Nothing of its answer stays, and the prompt is in the field again. */
   dropRunningTurn(): void
   /**
-   * Accepts an answer that waits, and closes the panel. Call it before a send. Answers true when an answer was still
+   * Accepts an answer that waits, and closes the panel. Call it before a send. Returns true when an answer was still
    * being written, of which nothing stays.
    */
   forceCommit(): boolean

@@ -60,7 +60,7 @@ export const createForwardedFiles = (composer: ComposerContext<typeof createAtta
     missingThreadFiles,
 
     /**
-     * For a draft that was prepared elsewhere. Answers how many of its copies the server can take from the original.
+     * For a draft that was prepared elsewhere. Returns how many of its copies the server can take from the original.
      */
     referToOriginalFiles(origin: EmailRow): number {
       const entries = [...state.attachments]

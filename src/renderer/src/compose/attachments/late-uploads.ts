@@ -15,7 +15,7 @@ export const createLateUploads = ({ state }: ComposerContext) => {
   return {
     listOwnUploads: (): readonly ComposeAttachmentRef[] => state.attachments.filter(isOwnUpload),
 
-    /** Answers the files that have been uploaded since. Null when there is nothing to wait for. */
+    /** Returns the files that have been uploaded since. Null when there is nothing to wait for. */
     waitForUploads(): Promise<readonly ComposeAttachmentRef[]> | null {
       if (!uploadsItself.value) return null
       const others = state.attachments.filter(entry => !isOwnUpload(entry))

@@ -75,7 +75,7 @@ export const removeDarkThemeTextColors = (html: string): string => {
   return root.innerHTML
 }
 
-/** Cleans one element. Answers whether it keeps a painted background, and with it its colours. */
+/** Cleans one element. Returns whether it keeps a painted background, and with it its colours. */
 export const sanitizeElement = (element: Element, counts: ColorScrubCounts): boolean => {
   const isPainted = hasPaintedBackground(element)
   if (!isPainted && stripBackground(element)) counts.backgroundsStripped++

@@ -51,7 +51,7 @@ export const createBodyClicks = (
       }
       if (actions.selectClickedImage(target)) return
       if (toggleQuotedContent(target)) actions.onBodyInput()
-      // Whoever selects a part of the link's text means that text, and not the link.
+      // A user who selects a part of the link's text means that text, and not the link.
       if (ownLink && !isModified && !hasJustSelected()) actions.openLinkPopover(rangeOverAnchor(ownLink))
     },
   }

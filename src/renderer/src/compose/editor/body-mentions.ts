@@ -59,7 +59,7 @@ export const createBodyMentions = (composer: ComposerContext<typeof createBodyIn
 
     refreshMentionTrigger,
 
-    /** Offers a key to the list of suggestions. Answers whether they have used it. */
+    /** Offers a key to the list of suggestions. Returns whether they have used it. */
     offerKeyToMentions: (event: KeyboardEvent): boolean =>
       trigger.value !== null && mentionList.value?.handleKeydown(event) === true,
 

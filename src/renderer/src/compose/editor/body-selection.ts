@@ -13,7 +13,7 @@ export const createBodySelection = ({ editor }: ComposerContext) => {
   const lastBodyRange = (): Range | null =>
     bodyRange && editor.value?.contains(bodyRange.commonAncestorContainer) ? bodyRange.cloneRange() : null
 
-  /** Remembers the present selection at once. The browser's event comes too late for whoever gives the focus back. */
+  /** Remembers the present selection at once. The browser's event comes too late for code that gives the focus back. */
   const rememberBodyRange = (): void => {
     const range = editor.value && captureRangeIn(editor.value)
     if (range && !isInsideAiWriteAnchor(range.startContainer)) bodyRange = range

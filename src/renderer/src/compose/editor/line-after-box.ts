@@ -1,8 +1,8 @@
 import { getInlineStyle, matchesSelector } from '#renderer/core/html/dom-access.ts'
 
 /**
- * Adds an empty line below an inserted table, quote or program. Otherwise whoever types on would write into its last
- * line, and find none below it.
+ * Adds an empty line below an inserted table, quote or program. Otherwise the user would go on typing in its last line,
+ * and find none below it.
  */
 export const addLineAfterBox = (content: HTMLElement, isOnOwnLine: boolean): void => {
   let last = content.lastChild

@@ -35,7 +35,7 @@ export const createTextBelowPanel = (composer: ComposerContext<typeof createBody
         restoreSelection(body, actions.lastBodyRange())
     },
 
-    /** Handles the keys that select all text or move to its start. Answers whether this was one of them. */
+    /** Handles the keys that select all text or move to its start. Returns whether this was one of them. */
     offerKeyToTextBelowPanel(event: KeyboardEvent): boolean {
       const { mod, shift, alt, key } = parseEvent(event)
       const isForAll = mod && !shift && key === 'a'

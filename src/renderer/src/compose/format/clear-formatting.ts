@@ -5,7 +5,9 @@ import { getInlineStyle, selectAll } from '#renderer/core/html/dom-access.ts'
 /** An unseen character. What is typed behind it takes over no formatting from the text before it. It is not sent. */
 export const PLAIN_TEXT_MARK = '\uFEFF'
 
-/** Clears the selected text, also of links. When this takes two steps of undo, it answers the body between them. */
+/**
+ * Clears the selected text, also of links. Returns the body between its two undo steps, or null when it takes only one.
+ */
 export const clearSelectedText = (editor: HTMLElement, range: Range): string | null => {
   const hasLink = selectAll(editor, 'a').some(link => range.intersectsNode(link))
   const hasChanged = runKeepingAlignment(editor, range, 'removeFormat')
@@ -38,7 +40,7 @@ export const endHighlightAtCaret = (editor: HTMLElement, caret: Range): void => 
 
 /**
  * Runs a command that would also remove the alignment. That is taken out while the command runs, so that undo and redo
- * leave it alone too. Answers whether the command has changed anything.
+ * leave it alone too. Returns whether the command has changed anything.
  */
 const runKeepingAlignment = (editor: HTMLElement, range: Range, command: string, value?: string): boolean => {
   const kept = selectAll(editor, '[style]')

@@ -31,7 +31,9 @@ export const offerFormatShortcuts = (target: FormatTarget): void => {
 
 const focusedTarget = (): FormatTarget | undefined => [...targets].find(target => target.hasFocus())
 
-/** Finds the panel that Escape closes. Whoever writes in one composer keeps the panel of another. */
+/**
+ * Finds the panel that Escape closes. While the user writes in one composer, Escape leaves the panel of another open.
+ */
 const findDismissal = (): (() => void) | undefined => {
   const focused = focusedTarget()
   return (focused ? [focused] : [...targets]).flatMap(target => target.dismissAiWrite() ?? [])[0]

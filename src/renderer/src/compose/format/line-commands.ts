@@ -20,7 +20,7 @@ const INDENTED_LINE =
 
 export const isLineCommand = (command: string): boolean => LINE_COMMANDS.includes(command)
 
-/** Runs the command. When this takes two steps of undo, it answers the body between them. */
+/** Runs the command. Returns the body between its two undo steps, or null when it takes only one. */
 export const runLineCommand = (editor: HTMLElement, range: Range, command: string): string | null => {
   // The browser's own command would put a second cell into the first.
   if (command === 'indent' && isOnEmptyLineOfCell(range)) {

@@ -59,7 +59,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   )
 
   /**
-   * Sends or schedules with `work`. Until that has settled, nothing else can send or schedule. Answers the error, or
+   * Sends or schedules with `work`. Until that has settled, nothing else can send or schedule. Returns the error, or
    * null.
    */
   const runDeparture = async (work: () => Promise<Departure>): Promise<unknown> => {
@@ -221,7 +221,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         emit('close')
       }
       if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || !actions.canSend.value) return
-      // Whoever writes to the assistant is not done with the message.
+      // A user who is writing to the assistant has not finished the message.
       if (isInsideAiWriteAnchor(event.target as Node)) return
       event.preventDefault()
       // The user has not yet read what the first press has shown.

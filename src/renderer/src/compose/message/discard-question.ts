@@ -44,7 +44,7 @@ export const createDiscardQuestion = (
     })
   }
 
-  /** Answers whether the message may be thrown away. */
+  /** Returns whether the message may be thrown away. */
   const confirmDiscard = async (): Promise<boolean> => {
     if (!hasWrittenSomething()) return true
     answer(false)

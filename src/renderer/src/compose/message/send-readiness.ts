@@ -17,7 +17,7 @@ export const createSendReadiness = (
     RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(row => row?.openName)
   let openNameError: string | null = null
   /**
-   * Answers true, and moves the focus there, while a row holds a name for which nobody was picked, or a search for one
+   * Returns true, and moves the focus there, while a row holds a name for which nobody was picked, or a search for one
    * is still running. The message would leave without that person, and the user would believe that they get it.
    */
   const stopAtOpenName = (): boolean => {
@@ -57,7 +57,7 @@ export const createSendReadiness = (
     stopAtOpenName,
 
     /**
-     * Takes half-typed recipients and the assistant's text into the message. Answers whether it may still leave then.
+     * Takes half-typed recipients and the assistant's text into the message. Returns whether it may still leave then.
      */
     commitForSend(): boolean {
       const people = RECIPIENT_FIELDS.map(field => state[field])

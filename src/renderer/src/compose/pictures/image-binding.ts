@@ -100,7 +100,7 @@ export const createImageBinding = (composer: ComposerContext<typeof createPictur
       }
     },
 
-    /** Binds the pictures of a quoted message, out of which the server copies them. Answers how many the body shows. */
+    /** Binds the pictures of a quoted message, out of which the server copies them. Returns how many the body shows. */
     inheritInlineImagesFromOrigin(origin: EmailRow): number {
       if (!origin.accountId || !origin.id) return 0
       // Only pictures with an id can be copied. A cached message may lack the ids, and a server that cannot find a

@@ -147,7 +147,7 @@ export const createImageSelection = (
       return image !== null
     },
 
-    /** Offers a key to the selected picture. Answers whether it was used. */
+    /** Offers a key to the selected picture. Returns whether it was used. */
     offerKeyToImage(event: KeyboardEvent): boolean {
       const { key } = event
       if (key === 'Backspace' || key === 'Delete') return removeSelectedImage()

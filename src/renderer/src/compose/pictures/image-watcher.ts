@@ -161,7 +161,7 @@ export const createImageWatcher = ({
 
   const reloadedImages = new WeakSet<HTMLImageElement>()
   /**
-   * Loads a picture again that was copied out of an editor which has closed since: its preview ended with that. Answers
+   * Loads a picture again that was copied out of an editor which has closed since: its preview ended with that. Returns
    * whether it was one.
    */
   const reloadLostPreview = (image: HTMLImageElement): boolean => {

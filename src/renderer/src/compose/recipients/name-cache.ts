@@ -12,7 +12,9 @@ const LOOKUPS_AT_ONCE = 8
 
 const ALREADY_KNOWN = Promise.resolve()
 
-/** Remembers the names of bare addresses. An address is not looked up twice at the same time, whoever asks. */
+/**
+ * Remembers the names of bare addresses. An address is not looked up twice at the same time, even for several callers.
+ */
 export class RecipientNameCache {
   readonly #names = new Map<string, string>()
   /** The time until which an address without a name is not looked up again. */

@@ -77,7 +77,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   const returnFocus = shallowRef<HTMLElement | null>(null)
   /** Set from the request for a review until it has ended, with the user's answer. */
   const runningReview = shallowRef<SendCheckIntent | null>(null)
-  // Whoever quits after pressing Send would believe the message sent, so the application asks them first.
+  // A user who quits after pressing Send would believe that the message was sent, so the application asks first.
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(() => (runningReview.value === 'send' ? 'send' : undefined)),
   )
@@ -123,7 +123,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     cancelSendCheck: session.cancel,
     isSendCheckCurrent: session.stillCurrent,
 
-    /** Answers whether the message may be sent now. */
+    /** Returns whether the message may be sent now. */
     async reviewBeforeSend(intent: SendCheckIntent = 'check'): Promise<boolean> {
       if (runningReview.value) return false
       runningReview.value = intent

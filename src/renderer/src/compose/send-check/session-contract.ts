@@ -27,7 +27,7 @@ export type SendCheckSession = Readonly<{
   failureReason: Readonly<ShallowRef<SendCheckFailureReason | null>>
   /** Technical details that the user can pass on. May be empty. */
   failureDetail: Readonly<ShallowRef<string>>
-  /** Starts a review. Answers whether the message may be sent now. */
+  /** Starts a review. Returns whether the message may be sent now. */
   review(intent?: SendCheckIntent): Promise<boolean>
   /** Starts the review again with the same intent, and for the same caller of `review`. */
   retry(): void

@@ -105,8 +105,8 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     )
   }
 
-  // Follows the switch in the settings, or on another device: whoever has turned the line off does not want it in the
-  // open message either.
+  // Follows the switch in the settings, or on another device: a user who has turned the line off does not want it in
+  // the open message either.
   watch(
     [() => selectedAccount.value?.id, () => selectedAccount.value?.promoSignatureEnabled === true],
     ([accountId, isEnabled], [formerAccountId]) => {

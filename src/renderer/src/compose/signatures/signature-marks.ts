@@ -6,8 +6,8 @@ export const PROMO_LINE_ATTRIBUTE = 'data-vdv-sig'
 export const PROMO_LINE_TEXT = 'Sent with Vedovud'
 
 /**
- * Whether a marked element still holds just the promotional line. Whoever writes on in the line, or below it, writes
- * into this element, and that is then the user's text.
+ * Whether a marked element still holds just the promotional line. What the user types in the line, or below it, also
+ * lands in this element, which is then their own text.
  */
 export const isPromoLineText = (text: string): boolean =>
   text.replace(/\s+/g, '') === PROMO_LINE_TEXT.replaceAll(' ', '')

@@ -89,8 +89,8 @@ export const manualReplaceSignature = (mode: ComposerMode, body: string, signatu
 }
 
 /**
- * Moves what the user has written out of the signature's block, so that it stays. Whoever writes on above or below the
- * signature writes into that block.
+ * Moves what the user has written out of the signature's block, so that it stays. Text that is typed right above or
+ * below the signature lands in that block.
  */
 export const releaseWrittenLines = (body: string, signatures: readonly string[]): string => {
   const root = parseCanonicalInert(body)

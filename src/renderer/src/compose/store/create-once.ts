@@ -1,5 +1,5 @@
 // Creates and deletes entries of a list on the server, and reads the list when an answer is lost. The server may have
-// done what it was asked for, and whoever then hears of a failure would create a second signature, template or prompt.
+// done what it was asked for, and a user who is told of a failure would create a second signature, template or prompt.
 
 import { callMain, type MainCall } from '#renderer/core/bridge.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'

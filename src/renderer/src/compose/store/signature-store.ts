@@ -113,7 +113,7 @@ export const useSignatures = defineStore('signatures', () => {
     const takenNames = new Set(listImported(source, address).map(({ name }) => name.toLowerCase()))
     const newNames: string[] = []
     for (const { name: ownName, content } of found) {
-      // The remaining signatures would be stored for whoever signs in next.
+      // The remaining signatures would be stored for the next user who signs in.
       if (!isSameUser()) return NOTHING_IMPORTED
       const name = ownName.trim() || i18n.global.t('mail.signature.importedFallbackName')
       if (takenNames.has(name.toLowerCase())) continue

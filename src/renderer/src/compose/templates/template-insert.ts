@@ -59,7 +59,7 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
   }
 
   return {
-    /** Inserts a template. Answers a function that removes it again, or null while the assistant writes. */
+    /** Inserts a template. Returns a function that removes it again, or null while the assistant writes. */
     insertTemplate(
       { subject, bodyHtml }: Pick<MailTemplate, 'subject' | 'bodyHtml'>,
       onUndoOutdated = (): void => {},

@@ -19,12 +19,15 @@ const REPEATED = 'pattern, mask, marker, clipPath'
 /** The number of shapes that the browser draws within a second. */
 const MOST_SHAPES = 100_000
 
-const spaced = (text: string): string => [...text].join('[\\0- ]*')
+const allowBlanksBetween = (text: string): string => [...text].join('[\\0- ]*')
 /**
  * Finds the start of a `data:` address with a drawing. Browsers ignore blanks before the data, and take
  * "data://image/x/../svg" for one too.
  */
-const DRAWING = new RegExp(`^[\\0- ]*${spaced('data:')}[\\0- ]*(?:/|${spaced('image/svg')})`, 'i')
+const DRAWING = new RegExp(
+  `^[\\0- ]*${allowBlanksBetween('data:')}[\\0- ]*(?:/|${allowBlanksBetween('image/svg')})`,
+  'i',
+)
 
 /**
  * Removes what would freeze the window from foreign HTML before it is shown. Ordinary logos, icons and charts stay as

@@ -1,4 +1,4 @@
-// The one listener for shortcuts. It hears each key before anything on the page does, and runs one command at most.
+// The one listener for shortcuts. It gets each key before anything on the page does, and runs one command at most.
 
 import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { watch } from 'vue'

@@ -1,4 +1,4 @@
-// Notices when the page freezes. The main process hears once a minute how smoothly the page runs, and at once of a
+// Notices when the page freezes. Reports to the main process once a minute how smoothly the page runs, and at once each
 // freeze that the user has felt.
 
 import { useIntervalFn } from '@vueuse/core'

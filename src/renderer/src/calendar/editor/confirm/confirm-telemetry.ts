@@ -34,13 +34,13 @@ const describeRule = ({ frequency, interval, weekdays, count, index, until }: Re
   has_until: until !== undefined,
 })
 
-const recurrenceSet = (card: Card, recurrence: QorcalConfirmPayload['recurrence']): void => {
+const trackRecurrence = (card: Card, recurrence: QorcalConfirmPayload['recurrence']): void => {
   if (recurrence) trackCard('calendar_recurrence_set', { ...describeRule(recurrence), mode: modeOf(card) })
   else if (recurrence === null && !isCreate(card))
     trackCard('calendar_recurrence_set', { type: 'none', mode: 'edit' })
 }
 
-const permissionsSet = (card: Card, flags: Partial<GuestPermissions>): void =>
+const trackPermissions = (card: Card, flags: Partial<GuestPermissions>): void =>
   trackCard('calendar_guest_permissions_set', {
     platform: platformOf(card),
     mode: modeOf(card),
@@ -63,8 +63,8 @@ export const confirmTelemetry = {
   /** `request` is null when there was nothing to send. */
   succeeded(card: Card, request: QorcalConfirmPayload | null): void {
     if (!request) return
-    recurrenceSet(card, request.recurrence)
-    if (request.guestPermissions) permissionsSet(card, request.guestPermissions)
+    trackRecurrence(card, request.recurrence)
+    if (request.guestPermissions) trackPermissions(card, request.guestPermissions)
     if (isCreate(card) && showsReminder(card)) reminderSet(card)
   },
 

@@ -21,7 +21,7 @@ const capabilityOfTarget = (card: Card): CalendarAccount['outOfOffice'] => {
 }
 
 /** The accounts and calendars in which out-of-office blocks can be created. */
-const awayTargets = ({ state, calendar }: Card) => {
+const listOutOfOfficeTargets = ({ state, calendar }: Card) => {
   const isCapable = (id: string) => calendar.outOfOfficeCapability(id) !== null
   return {
     accounts: state.accounts.filter(({ id }) => isCapable(id)),
@@ -35,7 +35,7 @@ const awayTargets = ({ state, calendar }: Card) => {
 export const offersEventTypes = (card: Card): boolean => {
   const { action } = card.state
   if (!isCreate(card) || !action?.typeMenu || action.attendeeForward) return false
-  const { accounts, calendars } = awayTargets(card)
+  const { accounts, calendars } = listOutOfOfficeTargets(card)
   return accounts.length + calendars.length > 0
 }
 
@@ -80,7 +80,7 @@ export const describeAwayTime = ({ startLocal, endLocal, allDay }: EditedEvent, 
 
 const moveToAwayTarget = (card: Card): void => {
   const { state } = card
-  const { accounts, calendars } = awayTargets(card)
+  const { accounts, calendars } = listOutOfOfficeTargets(card)
   const chosen = targetCalDavCalendar(card)
   if (chosen && calendars.some(({ calendarId }) => calendarId === chosen.calendarId)) return
   const account = accounts.find(({ id }) => id === state.account?.id) ?? accounts[0]

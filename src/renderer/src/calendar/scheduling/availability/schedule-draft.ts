@@ -49,9 +49,9 @@ export const hoursForServer = ({ timezone, weekly, overrides }: ScheduleDraft) =
 
 /** Compares the sets of mailboxes, whatever their order. */
 export const areSameMailboxes = (one: readonly string[] | null, other: readonly string[] | null): boolean =>
-  mailboxSet(one) === mailboxSet(other)
+  buildMailboxSetKey(one) === buildMailboxSetKey(other)
 
-const mailboxSet = (ids: readonly string[] | null): string =>
+const buildMailboxSetKey = (ids: readonly string[] | null): string =>
   JSON.stringify(ids && [...new Set(ids.map(id => id.trim().toLowerCase()))].sort())
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)

@@ -22,10 +22,10 @@ export const collectiveConfigurationError = ({
   if (owner.role !== 'required' || owner.status !== 'accepted') return 'invalidOwner'
   if (new Set(hosts.map(host => host.dorov_id)).size < hosts.length) return 'duplicateHost'
   if (!isCollective) return hosts.length > 1 ? 'singleHostOnly' : undefined
-  return hosts.filter(takesPart).length < LEAST_REQUIRED_HOSTS ? 'requiredHostsMinimum' : undefined
+  return hosts.filter(isRequiredHost).length < LEAST_REQUIRED_HOSTS ? 'requiredHostsMinimum' : undefined
 }
 
-const takesPart = ({ role, status }: SchedulingHost): boolean =>
+const isRequiredHost = ({ role, status }: SchedulingHost): boolean =>
   role === 'required' && (status === 'accepted' || status === 'pending')
 
 /** Set while somebody who must take part has not agreed yet. */

@@ -14,7 +14,7 @@ import { splitAddressMetadata } from '../../reply-recipients.ts'
 import type { AiWriteAcceptPayload } from '../panel-contract.ts'
 import type { AiWriteMetadata } from '../panel-state.ts'
 import { createAcceptedTexts } from './accepted-texts.ts'
-import { createProposalApplier, movedSince } from './apply-proposal.ts'
+import { createMovedCheck, createProposalApplier } from './apply-proposal.ts'
 import { resolveAiWriteMode } from './context.ts'
 import type { createAiWriteOpening } from './open.ts'
 import { resolveAiRecipientName } from './recipient-lookup.ts'
@@ -101,7 +101,7 @@ export const createAiWriteAccept = (
     if (subject ? !PLACEHOLDER_SUBJECT.test(subject) : subject === '' && metadata.subject_updated === 'true')
       state.subject = subject ?? ''
 
-    const isMoved = movedSince(before, state)
+    const isMoved = createMovedCheck(before, state)
     const people = [...new Set(RECIPIENT_FIELDS.flatMap(field => state[field]))]
     const movedNames = [...RECIPIENT_FIELDS.flatMap(field => before[field]), ...people]
       .filter(isMoved)

@@ -63,7 +63,7 @@ export const createProposalApplier = (
   const takeRecipients = (proposal: Proposal): void => {
     const entries = RECIPIENT_FIELDS.flatMap(field => state[field])
     const known = new Map(entries.toReversed().map(entry => [bareAddressOf(entry), entry]))
-    const isMoved = movedSince(proposal.undo, state)
+    const isMoved = createMovedCheck(proposal.undo, state)
     for (const field of RECIPIENT_FIELDS) {
       const proposed = proposal[field].filter(address => !isMoved(address))
       state[field] = [
@@ -137,8 +137,8 @@ const toBareAddresses = (entries: readonly string[]): readonly string[] =>
 
 type RecipientRows = Readonly<Record<RecipientField, readonly string[]>>
 
-/** Answers a function that tells whether the user has added, moved or taken out an entry since. */
-export const movedSince = (before: RecipientRows, now: RecipientRows): ((entry: string) => boolean) => {
+/** Returns a function that tells whether the user has added, moved or taken out an entry since. */
+export const createMovedCheck = (before: RecipientRows, now: RecipientRows): ((entry: string) => boolean) => {
   const [placesBefore, places] = [listPlaces(before), listPlaces(now)]
   return entry => {
     const address = bareAddressOf(entry)

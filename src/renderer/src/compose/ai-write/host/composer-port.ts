@@ -19,7 +19,7 @@ export type AiWritePort = Readonly<{
   /** Closes the panel and runs what has waited. False when it holds or writes a text: then it stays. */
   closeIfEmpty(): boolean
   /**
-   * Accepts what the assistant proposes, and runs the changes that have waited for it. Call it before a send. Answers
+   * Accepts what the assistant proposes, and runs the changes that have waited for it. Call it before a send. Returns
    * true when the assistant was still writing, of which nothing stays.
    */
   commitPending(): boolean

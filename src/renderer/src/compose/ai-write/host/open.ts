@@ -51,13 +51,13 @@ export const createAiWriteOpening = (
     if (!hadCaret) actions.parkCaretBeforeSignature()
   }
 
-  /** Puts the caret below the panel, so that whoever just writes the answer need not care for it. */
+  /** Puts the caret below the panel, so that a user who simply writes the answer need not think about it. */
   const putCaretBelowPanel = (): void => {
     const line = aiSession.anchorEl?.nextElementSibling
     if (line && document.activeElement === editor.value) getSelection()?.collapse(line, 0)
   }
 
-  // Whoever comes back from the panel by keyboard gets no caret from the browser, and would write into nothing.
+  // After a return from the panel by keyboard the browser sets no caret, and what the user types would be lost.
   useEventListener(editor, 'focus', () => {
     const caret = editor.value && captureRangeIn(editor.value)
     if (!caret || isInsideAiWriteAnchor(caret.startContainer)) putCaretBelowPanel()
@@ -203,8 +203,8 @@ const excludeNextLine = (range: Range): void => {
 }
 
 /**
- * Takes signature and quote out of the selection. Whoever selects the whole message means what they have written, and
- * the rest would go with it when the answer is accepted.
+ * Takes signature and quote out of the selection. A user who selects the whole message means what they have written,
+ * and the rest would go with it when the answer is accepted.
  */
 const excludeSignatureAndQuote = (range: Range, body: HTMLElement, mode: ComposerMode): void => {
   const quote = findQuoteBoundary(body)

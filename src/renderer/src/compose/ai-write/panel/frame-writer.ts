@@ -1,10 +1,10 @@
-/** Pauses three times as long as a write has taken, so that the keys of whoever goes on typing come first. */
+/** Pauses three times as long as a write has taken, so that the keys of a user who goes on typing come first. */
 const REST_PER_WRITE = 3
 
 /**
  * Runs `write` once a frame at most, however often it is asked to: each write of a growing text costs a layout of the
  * page. The longer it takes to write and draw, the longer the next one waits. A window that nobody sees has no frames,
- * so whoever reads the page calls `flush` first.
+ * so code that reads the page calls `flush` first.
  */
 export const createFrameWriter = (write: () => void, now = () => performance.now()) => {
   let isAsked = false

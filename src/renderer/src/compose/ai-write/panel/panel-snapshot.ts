@@ -57,7 +57,7 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
       } satisfies Partial<typeof fields>)
       if (v2PreviewContainers.length > 0) preview.moveAnchorAboveChanges()
       if (isProposalLost) panel.setV2InteractionStatus(v2Preview.interactionId, 'discarded')
-      // Whoever has not used the panel wrote in the message, and goes on there.
+      // A user who has not used the panel was writing in the message, and continues there.
       if (kept.prompt || kept.chatHistory.length > 0) void panel.focusPrompt()
     },
   }

@@ -36,7 +36,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     // The abort puts back what waited before this turn, in place of what the turn has shown.
     abortController?.abort()
     panel.endTurn()
-    // At once, because whoever parks the panel reads its state right after this.
+    // At once, because the code that parks the panel reads its state right after this.
     if (isGenerating) panel.restorePrompt()
     preview.restoreWaitingProposal()
   }
@@ -168,14 +168,14 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
       return isGenerating
     },
 
-    /** Cleans up when the session has closed, whoever closed it. */
+    /** Cleans up when the session has closed, no matter what closed it. */
     shutDown(): void {
       abortTurn()
       // Words that were dictated so far are part of the prompt.
       dictation.commit()
       const { prompt } = fields
       resetState()
-      // Whoever opens the panel again finds what they had typed.
+      // When the panel opens again, it still contains what the user had typed.
       fields.prompt = prompt
       fields.suggestionsSequence++
       fields.dynamicSuggestions = []

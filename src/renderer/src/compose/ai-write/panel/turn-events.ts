@@ -4,8 +4,8 @@ import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
 
 /**
- * A stream of the text. It fails with the server's words, or when `signal` aborts. Whoever stops reading ends the
- * request.
+ * A stream of the text. It fails with the server's words, or when `signal` aborts. The request ends when its reader
+ * stops.
  */
 export const readTurn = (request: AiDraftWriteStart, signal: AbortSignal): ReadableStream<string> => {
   const { reqId } = request

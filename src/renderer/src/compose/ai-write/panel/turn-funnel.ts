@@ -1,4 +1,4 @@
-// Counts how the turns of the assistant end. Each counts once, whoever ends it first.
+// Counts how the turns of the assistant end. Each counts once, no matter what ends it first.
 
 import type { FeatureKey } from '#shared/telemetry/features.ts'
 

@@ -24,7 +24,7 @@ type Applied = Readonly<
 >
 
 /**
- * Answers the changed draft, or why the proposal was refused. With a `document`, a selection can reach over paragraphs.
+ * Returns the changed draft, or why the proposal was refused. With a `document`, a selection can reach over paragraphs.
  * `scrub` makes the proposed HTML safe. It is called from here because a repeated quote or signature is known by marks
  * that do not outlive it.
  */

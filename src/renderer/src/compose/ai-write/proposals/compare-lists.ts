@@ -64,9 +64,9 @@ const listCandidates = <Item>(
   const toEntry = (item: Item, at: number): Entry<Item> => ({ item, at, keys: keysOf(item) })
   const old = before.map(toEntry)
   const current = after.map(toEntry)
-  const withMatchIn = (others: readonly Entry<Item>[]) => {
+  const createMatchFilter = (others: readonly Entry<Item>[]) => {
     const known = new Set(others.flatMap(({ keys }) => keys))
     return ({ keys }: Entry<Item>) => keys.some(key => known.has(key))
   }
-  return [old.filter(withMatchIn(current)), current.filter(withMatchIn(old))]
+  return [old.filter(createMatchFilter(current)), current.filter(createMatchFilter(old))]
 }

@@ -139,8 +139,10 @@ const placeSegments = (segments: readonly EditorSegment[]): readonly PlacedSegme
 const isEditable = ({ segment }: PlacedSegment): boolean => segment.id !== QUOTE_SEGMENT_ID
 
 /** The segment that holds the caret. On a border it is the one before. */
-const holdsCursor = (placed: readonly PlacedSegment[], cursorOffset: number): PlacedSegment | undefined =>
-  placed.find(({ end }) => end >= cursorOffset)
+const findSegmentAtCursor = (
+  placed: readonly PlacedSegment[],
+  cursorOffset: number,
+): PlacedSegment | undefined => placed.find(({ end }) => end >= cursorOffset)
 
 const findSelection = (
   { bodyHtml, selectionText: text = '', selectionStart: start, selectionEnd: end }: SnapshotInput,
@@ -150,7 +152,7 @@ const findSelection = (
   const editable = placed.filter(isEditable)
   if (start === undefined && end === undefined) {
     const candidates = text ? editable.filter(({ segment }) => segment.html.includes(text)) : []
-    const atCursor = cursorOffset === null ? undefined : holdsCursor(placed, cursorOffset)
+    const atCursor = cursorOffset === null ? undefined : findSegmentAtCursor(placed, cursorOffset)
     const found = candidates.find(candidate => candidate === atCursor) ?? candidates[0]
     return found ? { selection: { id: SELECTION_ID, segment_id: found.segment.id, text } } : {}
   }
@@ -175,7 +177,7 @@ const isRangeWithin = (start: number | undefined, end: number | undefined, lengt
   Number(end) <= length
 
 const placeCursor = (placed: readonly PlacedSegment[], cursorOffset: number): EditorAnchor => {
-  const around = holdsCursor(placed, cursorOffset)
+  const around = findSegmentAtCursor(placed, cursorOffset)
   if (around && isEditable(around))
     return { id: CURSOR_ANCHOR_ID, segment_id: around.segment.id, offset: cursorOffset - around.start }
   // For a caret in the quote, where nothing can be written, the place is the end of the first text.

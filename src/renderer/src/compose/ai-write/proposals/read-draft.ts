@@ -32,8 +32,8 @@ export const readDraft = ({ inputs }: PanelContext, textBeforeCursor: string | n
 }
 
 /**
- * The body with the user's words outside the signature. Whoever writes on above or below the signature writes into its
- * block.
+ * The body with the user's words outside the signature. Text that the user types right above or below the signature
+ * lands in its block.
  */
 export const readWholeBody = ({ serializeBody, hasTextSelection }: AiWriteSession): string => {
   const html = serializeBody()

@@ -1,8 +1,8 @@
 import { isInsideAiWriteAnchor } from '../marks.ts'
 
 /**
- * Tells whether the text of an editor has changed without reading it again, which would hold up whoever types above a
- * long quote.
+ * Tells whether the text of an editor has changed without reading it again, which would slow down typing above a long
+ * quote.
  */
 export const createTextWatch = (editor: Element) => {
   let hasChanged = false

@@ -105,7 +105,7 @@ export type AiWriteSession = Readonly<{
   /** Removes the answer and restores the replaced text. */
   discardPreview(): void
   commit(intent: AiWriteCommitIntent): Readonly<{ metadata: AiWriteMetadata | null }>
-  /** Answers whether the host must read the body again. */
+  /** Returns whether the host must read the body again. */
   handleHostInput(event: Event): boolean
   /** The HTML of the body as it would be without the assistant. */
   serializeBody(selection?: AiWriteMarkedRange): string

@@ -293,7 +293,7 @@ export const useAiWriteSession = (
       }
       if (target instanceof Node && isInsideAiWriteAnchor(target)) return false
       const { anchor, split, hasSelection } = open.value
-      // Whoever deletes all text deletes the panel's place too.
+      // A user who deletes all text deletes the panel's place too.
       const isDeleted = !anchor.isConnected
       if (isDeleted) deletedAnchors.push({ anchor, split, answer: releaseAnswerAtCaret(editorRef.value) })
       if (hasSelection || isDeleted) operations.commit('bail')

@@ -1,4 +1,4 @@
-// Keeps links that show their own address in step with their text: whoever corrects the address there means the link
+// Keeps links that show their own address in step with their text: a user who corrects the address there means the link
 // too.
 
 import { useEventListener } from '@vueuse/core'

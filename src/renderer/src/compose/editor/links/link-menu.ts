@@ -27,7 +27,7 @@ const FORM_FIELDS = 'input, textarea, select, button'
 
 const hosts = new Map<Element, ComposeLinkMenuHost>()
 
-/** Registers an editor. Answers a function that removes it again. */
+/** Registers an editor. Returns a function that removes it again. */
 export const registerComposeLinkMenuHost = (editor: HTMLElement, host: ComposeLinkMenuHost): (() => void) => {
   Object.assign(window, {
     __vedovudComposeLinkMenuState: readLinkMenuState,

@@ -7,7 +7,7 @@ import { EMPHASIS, writeFontIn } from '../inserted-font.ts'
 import { captureRangeIn, restoreSelection } from '../links/links.ts'
 
 /**
- * Appends the rest of the link at `place` to `content`, as a link of its own, and selects the old text. Answers whether
+ * Appends the rest of the link at `place` to `content`, as a link of its own, and selects the old text. Returns whether
  * there was any.
  */
 export const appendRestOfLink = (editor: HTMLElement, place: Range, content: HTMLElement): boolean => {

@@ -30,7 +30,7 @@ export const embedLocalPictures = (html: string, rtf: string): string => {
 
 /**
  * Removes pictures that no recipient would see: those left without their bytes, those that the reader held back, and
- * files of the agent, which only this device can load. Answers the names of the files that the user could see.
+ * files of the agent, which only this device can load. Returns the names of the files that the user could see.
  */
 export const removeLostPictures = (content: HTMLElement): readonly string[] =>
   selectAll(content, 'img').flatMap(image => {

@@ -14,7 +14,7 @@ export const createBodyTables = ({ editor }: ComposerContext) => {
   return {
     offersTables: enabled,
     /**
-     * Offers a key to the tables. Answers whether it has moved the caret within one. Changes of the table come through
+     * Offers a key to the tables. Returns whether it has moved the caret within one. Changes of the table come through
      * `onBodyInput` by themselves.
      */
     offerKeyToTables: (event: KeyboardEvent): boolean =>

@@ -30,7 +30,7 @@ type Insertion = Readonly<{
   column?: number
 }>
 
-/** Inserts a table over the range. Answers whether it is in the body. */
+/** Inserts a table over the range. Returns whether it is in the body. */
 export const insertComposeTable = (
   editor: HTMLElement,
   range: Range,
@@ -49,7 +49,7 @@ export const insertComposeTable = (
   return true
 }
 
-/** Runs an action on the table of this cell. Answers whether the body has changed. */
+/** Runs an action on the table of this cell. Returns whether the body has changed. */
 export const applyComposeTableAction = (
   editor: HTMLElement,
   cell: HTMLTableCellElement,
@@ -90,7 +90,7 @@ const restoreCaretAfterUndo = (event: Event): void => {
 }
 
 /**
- * Handles Tab, which moves from cell to cell, and from the last one into a new row. Answers whether the key did any of
+ * Handles Tab, which moves from cell to cell, and from the last one into a new row. Returns whether the key did any of
  * this.
  */
 export const navigateComposeTable = (editor: HTMLElement, event: KeyboardEvent): boolean => {

@@ -102,7 +102,7 @@ export const useSendCheckRules = () => {
       )
     },
 
-    /** Answers whether the rules are stored. */
+    /** Returns whether the rules are stored. */
     async save(): Promise<boolean> {
       if (busy.value || !valid.value) return false
       state.saving = true

@@ -110,7 +110,7 @@ export const useSendCheckSimulation = () => {
     async resume(runId: string, settings: SendCheckRuleSettings): Promise<boolean> {
       const run = await load({ operation: 'read', runId })
       if (!run) return false
-      const evaluatedUnder = (wanted: SendCheckRuleSettings): Evaluations =>
+      const listEvaluationsFor = (wanted: SendCheckRuleSettings): Evaluations =>
         new Map(
           Object.values(run.results)
             .filter(result => result.settings && isSame(result.settings, wanted))
@@ -118,8 +118,8 @@ export const useSendCheckSimulation = () => {
         )
       Object.assign(state, {
         run,
-        baseline: evaluatedUnder(run.baselineSettings),
-        candidate: evaluatedUnder(settings),
+        baseline: listEvaluationsFor(run.baselineSettings),
+        candidate: listEvaluationsFor(settings),
       })
       return true
     },

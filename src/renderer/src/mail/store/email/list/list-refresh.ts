@@ -37,7 +37,7 @@ export const listRefresh = (
   }
 
   return {
-    /** True while a sync of the viewed folder runs, whoever has started it. */
+    /** True while a sync of the viewed folder runs, no matter what has started it. */
     listRefreshing: computed(() =>
       [...internal.syncingFolders.values()].some(({ accountId, folderId }) =>
         actions.syncEventMatchesActiveView(accountId, folderId),

@@ -58,7 +58,7 @@ export const openMessage = (
     const isOpenedOtherwise = row.isDraft || store.isScheduledView.value || reader.isGroupMessage || isHeld
     if (isOpenedOtherwise || !store.findAccount(row.accountId)) return undefined
     const answer = reader.open()
-    // Whoever opens the message handles the failure, and it may never be opened.
+    // The code that opens the message handles the failure, and it may never be opened.
     answer.catch(() => {})
     return answer
   }
