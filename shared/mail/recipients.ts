@@ -5,7 +5,7 @@ import { textOf } from '#shared/outside-values.ts'
 import { angleAddressesIn, bareAddressOf } from './addresses.ts'
 import { colorOfContact, initialOfName } from './contact-marks.ts'
 import { forEachHeaderMark, isQuoted } from './header-quotes.ts'
-import { stripDirectionMarks } from './turning-marks.ts'
+import { stripDirectionMarks } from './direction-marks.ts'
 
 const NEEDS_QUOTES = /[()<>[\]:;@\\,."]/
 

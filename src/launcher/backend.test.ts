@@ -9,7 +9,7 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { openBackend } from './backend.ts'
 
-test('a backend that dies is started anew, and ends only with the launcher that has started it', async () => {
+test('a backend that dies is started again, and ends only with the launcher that has started it', async () => {
   const [port, folder] = [await freePortPair(), temporaryFolder()]
   const variables = {
     ...process.env,

@@ -180,7 +180,7 @@ test('keeps both steps of an undo, even if the clock was set back since the remo
 })
 
 test.each([false, true])(
-  'a click outweighs one made before the clock was set back, restart: %s',
+  'a click replaces one made before the clock was set back, restart: %s',
   isRestarted => {
     const { clock, queue } = opened
     if (!isRestarted) queue.pickNext('a')

@@ -79,7 +79,7 @@ test.for<[what: string, answer: Answer, message: string]>([
   ['its reason', json({ detail: '', message: 'Ask your admin' }, 403), 'Ask your admin'],
   ['nothing', { status: 502, body: '<html>' }, 'uninstall failed (http 502)'],
   ['a refusal within a success', json({ status: 1, message: 'not yours' }), 'not yours'],
-])('a refusal tells what the server says of it: %s', async ([, answer, message]) => {
+])("a refusal contains the server's reason: %s", async ([, answer, message]) => {
   const { backend, connectors } = await openConnectors()
   backend.faults.plan('DELETE /api/mcp/{id}', { answer })
   await expect(connectors.uninstallMcp('mcp_4b1d09ce')).rejects.toThrow(new Error(message))

@@ -147,7 +147,7 @@ test.each<[name: string, answer: Answer, events: readonly string[]]>([
     { ...frames({ status: 'complete' }), status: 500 },
     ['HTTP 500 Internal Server Error'],
   ],
-])('tells what came of it: %s', async (_, answer, expected) => {
+])('describes the outcome: %s', async (_, answer, expected) => {
   const { translate, faults } = await openService()
   faults.plan(ROUTE, { answer })
   expect(await translate(['a', 'b', 'c', 'd'])).toEqual([START, ...expected])

@@ -73,7 +73,7 @@ test.each([
   ['with a short pass', { answer: passed('1767000000-short') }],
   ['that is none', { answer: { status: 503 } }],
   ['that breaks off', { drop: 'before-effect' as const }],
-])('after an answer %s nobody asks again for 15 seconds', async (_, fault) => {
+])('after an answer %s no request is sent for 15 seconds', async (_, fault) => {
   server.faults.plan(PASS_ENDPOINT, fault)
   expect(passOf(await prepare())).toBeUndefined()
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 14_000 })

@@ -152,7 +152,7 @@ test.each<[string, (session: ProtocolSession) => Partial<ProtocolSession>]>([
       on: (event, listener) => (event === 'Page.frameNavigated' ? () => {} : session.on(event, listener)),
     }),
   ],
-])('whoever opens a window hears of its first load, also when the browser %s', async (_, change) => {
+])('the opener of a window is told of its first load, also when the browser %s', async (_, change) => {
   const { run } = await openWindow(({ session, targetId }) => ({
     session: { ...session, ...change(session) },
     targetId,
@@ -410,7 +410,7 @@ test.each([
     })`,
   ],
   ['sound worklet', `new AudioContext().audioWorklet.addModule('data:text/javascript,').then(() => 'ready')`],
-])('a %s of the page runs while nobody else is connected', async (_, start) => {
+])('a %s of the page runs while no other client is connected', async (_, start) => {
   const { window, run } = await openWindow()
   expect(await run(start)).toBe('ready')
   await window.close()

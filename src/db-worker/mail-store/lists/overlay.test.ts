@@ -130,7 +130,7 @@ test('a reply that comes after its conversation has left shows at once', () => {
   expect(opened.mail.getEmailsForFolder('a', 'INBOX')).toMatchObject({ emails: [{ id: 'answer' }], total: 1 })
 })
 
-test('the newest change of a message counts, and outweighs a change of its folder', () => {
+test('the newest change of a message counts, and wins over a change of its folder', () => {
   const single = () => _applyOverlaySingle(opened.store, finishedRow()).unread
   wait('mark-folder-read', { folderId: 'INBOX', watermarkDateTs: 99 })
   expect(shown()).toContain('unread')

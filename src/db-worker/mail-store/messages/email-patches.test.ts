@@ -114,7 +114,7 @@ test('of two accounts with the same mail, only the one whose server has reported
   expect(foldersAfter('b')).toEqual([['TRASH'], ['TRASH']])
 })
 
-test('a snoozed conversation does not count as archived, and an undo outweighs changes from the server', () => {
+test('a snoozed conversation does not count as archived, and an undo wins over changes from the server', () => {
   put('m1')
   const snooze = { snoozedUntil: 'x', snoozedAt: null, version: 1, resurfacedAt: null, effectiveSortAt: null }
   opened.mail.upsertThreadSnooze({ accountId: 'a', threadId: 't', state: 'snoozed', ...snooze })

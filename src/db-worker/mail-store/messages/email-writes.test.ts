@@ -32,7 +32,7 @@ const everything = () =>
     opened.rows(`SELECT * FROM ${table} ORDER BY rowid`),
   )
 
-test('a page is written with one call, and costs almost nothing when it is repeated', () => {
+test('a page is written with one call, and writes almost nothing when it is repeated', () => {
   const page = [
     { email: message('m1', { textBody: 'Oil for the lamp' }), folders: ['INBOX', 'Work'] },
     message('m2', { folderId: 'INBOX' }),

@@ -2,7 +2,7 @@
 
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
-import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { storedRecord } from '../core/stored-json.ts'
 

@@ -137,7 +137,7 @@ test.each([
   ],
   ['a refusal', json({ status: -13, message: 'Not yours.' }), /Not yours|-13/],
   ['a failure', json({}, 500), /500/],
-])('%s changes nothing in the list, and whoever asked hears of it', async (_, answer, reason) => {
+])('%s changes nothing in the list, and the caller gets the error', async (_, answer, reason) => {
   const { backend, home, create, list, pushes } = await openRecents()
   const id = create('Lunch')
   await home.syncRecentsHead()

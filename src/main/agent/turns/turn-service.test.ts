@@ -539,7 +539,7 @@ test.each<[string, (session: PlayedSession) => void, string[]]>([
     session => session.events.onState('error'),
     ['r error', 'onConversationEnded p', 'onGenerating ', 'r done'],
   ],
-])('when %s, the window hears that it is over', async (_, end, expected) => {
+])('when %s, the window is told that it is over', async (_, end, expected) => {
   const { agent, heard, open } = await openAgent()
   const session = await open('r', 'p')
   heard()

@@ -70,7 +70,7 @@ test.each<[string, Endpoint, (opened: Opened) => Promise<unknown>]>([
     ACTION,
     ({ team, projectId }) => team.workspaceAction(target, projectId, { inbox_id: 'i', action: 'stop' }),
   ],
-])('who signs in during %s gets nothing of the last user', async (_, endpoint, ask) => {
+])('a user who signs in during %s gets nothing of the previous one', async (_, endpoint, ask) => {
   const opened = await openThread()
   const { backend, team, thread } = opened
   const held = Promise.withResolvers<void>()

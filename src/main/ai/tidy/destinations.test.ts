@@ -58,7 +58,7 @@ test.each([
   // Only an IMAP server may know its trash by such a name.
   ['Papierkorb', 'imap', 'Clients', ['Papierkorb']],
   ['Papierkorb', 'outlook', 'tidy-new:0', []],
-])('who wants the folder "%s" on %s is offered %s first', (name, platform, firstId, rejected) => {
+])('for the folder "%s" on %s, the first suggestion is %s', (name, platform, firstId, rejected) => {
   const candidates = allTidyDestinations(FOLDERS, 'Reading')
   const names = normalizeFolderNames([name])
   const { destinations, rejectedNames } = planDestinations({ folders: FOLDERS, platform }, candidates, names)

@@ -267,7 +267,7 @@ test.each<[string, number, unknown, boolean, object, unknown[]]>([
     { kind: 'http5xx', status: 502, providerAttributed: true },
     [],
   ],
-])('what observers hear: %s', async (_, status, body, withAuth, signal, unauthorized) => {
+])('what observers are told: %s', async (_, status, body, withAuth, signal, unauthorized) => {
   server.faults.plan('GET /api/told', {
     answer: { status, headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) },
   })

@@ -33,6 +33,6 @@ test.each([
   ['https://host/api/orvisto/ls/files/Layoffs/Anna', 'https://host/api/orvisto/ls/files/…'],
   ['vedovud:auth?code=1', 'vedovud:auth?code=…'],
   ['nonsense', '(no address)'],
-])('an address keeps its way: %s', (address, told) => {
+])('an address in the log shows its route and no secrets: %s', (address, told) => {
   expect(redactUrlForLog(address)).toBe(told)
 })

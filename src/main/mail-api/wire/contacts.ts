@@ -1,4 +1,4 @@
-import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
 import { filledText, firstOf, recordOf, textOrNull, wireList, wireText } from '#shared/read-fields.ts'
 import type { ContactSuggestion } from '#shared/types/email.ts'
 

@@ -3,7 +3,7 @@
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { shortenReferences } from '#shared/mail/message-ids.ts'
-import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,

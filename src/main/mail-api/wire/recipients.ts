@@ -2,7 +2,7 @@
 // list.
 
 import { formatRecipient, moveNameToFront, splitAddressList } from '#shared/mail/recipients.ts'
-import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 

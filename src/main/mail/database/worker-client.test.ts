@@ -123,7 +123,7 @@ test('the fourth crash within a minute is the last', async () => {
   expect(await start().notes.open('a')).toBeUndefined()
 })
 
-test('whoever opens a file while the thread is being replaced gets that file, also after another crash', async () => {
+test('a file that is opened while the thread is being replaced still opens, also after another crash', async () => {
   const { client, notes } = start()
   await notes.open('a')
   const crash = async (times: number) => {

@@ -102,7 +102,7 @@ test('closing does not wait for the pull of a wake, and forgets the blocks of th
   expect(query('PRAGMA integrity_check')).toEqual(['ok'])
 })
 
-test('a quit during the opening closes what that builds, and releases who waits for the accounts', async () => {
+test('a quit while the mailbox opens closes all of it, and ends the calls that wait for the accounts', async () => {
   const { service, threads, runningTimers, query } = await createMailbox(SMALL)
   const hydrated = service.waitForHydration()
   service.markSessionRestoreComplete()
@@ -112,7 +112,7 @@ test('a quit during the opening closes what that builds, and releases who waits 
   expect(query('PRAGMA integrity_check')).toEqual(['ok'])
 })
 
-test('who asks before the session is back gets the stored accounts', async () => {
+test('a request before the session is restored gets the stored accounts', async () => {
   const { service, mail } = await openMailbox(SMALL)
   await service.close()
   const count = service.waitForHydration().then(() => service.getAccountCount())

@@ -112,7 +112,7 @@ test('a network that comes up just after the start ends the back-offs too', asyn
   await backend.requests.waitFor(stream, asked + 1)
 })
 
-test('an account whose server has moved brings its new mail as soon as it is connected there', async () => {
+test('an account whose server has moved gets its new mail as soon as it is connected there', async () => {
   const world = await openImapBehindLine({ longPollOptions: { enabled: false } })
   const { account, accountId, line, mailbox, query, service, smtp } = world
   const { syncManager } = world.stores()

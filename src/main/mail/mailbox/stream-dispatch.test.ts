@@ -127,7 +127,7 @@ test('entering a folder lets its list ask for more again', async () => {
   expect(await storage.getFlaggedFolderCursor(accountId, inboxId)).toBeNull()
 })
 
-test('refreshing the drafts goes on after an account that fails', async () => {
+test('refreshing the drafts continues after an account that fails', async () => {
   const { outlook, service, backend, pushed } = await openSynced()
   backend.faults.plan(LIST_ROUTE, { answer: json({}, 400) })
   await service.refreshDraftsFolders()

@@ -57,7 +57,7 @@ test('the sweep runs every five minutes beside a healthy stream, and every 30 s 
   expect([await countPullsAfter(0), await countPullsAfter(3)]).toEqual([1, 3])
 })
 
-test('beside a healthy stream only an IMAP inbox keeps its 30 s', async () => {
+test('while the stream works, only an IMAP inbox is still polled every 30 s', async () => {
   const world = await createImapMailbox(QUICK_HEARTBEATS)
   // The backend holds each pull of its own IMAP inbox until mail arrives.
   world.mail.disconnect(world.mail.of('imap').accountId)

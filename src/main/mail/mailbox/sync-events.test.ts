@@ -33,7 +33,7 @@ test('a slow run of the feed does not take mail back that has moved on since', a
   expect(await storage.getFoldersForEmail(email.id)).toEqual([spam])
 })
 
-test('the calendar hears of an invitation as soon as its text is here', async () => {
+test('the calendar is told of an invitation as soon as its text has arrived', async () => {
   const { mail, stores, pushes } = await openMailbox({
     messagesPerMailbox: 1,
     longPollOptions: { enabled: false },

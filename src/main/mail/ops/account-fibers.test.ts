@@ -50,7 +50,7 @@ test('an account whose changes could not be cleared gets no worker until a later
   expect(box.find(forgotten.emailId)?.starred).toBe(false)
 })
 
-test('a recovery gives up on a send that hangs, and the worker goes on afterwards', async () => {
+test('a recovery stops waiting for a send that hangs, and the worker continues afterwards', async () => {
   const clock = manualClock()
   const { ops, run, box, backend, storage, storageCalls, logLines } = await openQueue({ clock })
   const answer = Promise.withResolvers<void>()

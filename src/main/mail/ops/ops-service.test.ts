@@ -50,7 +50,7 @@ const openWorld = async ({ probeClock, ...options }: Options = {}) => {
   }
 }
 
-test('a lost backend costs one probe; when the network is back, one change leaves before the rest', async () => {
+test('a lost backend is probed once; when the network is back, one change leaves before the rest', async () => {
   const clock = manualClock()
   const { ops, api, backend, gmail, run, hold, untilCount, storageCalls } = await openWorld({
     clock,

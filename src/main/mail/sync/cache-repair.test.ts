@@ -37,7 +37,7 @@ test('a message leaves its folders one by one, and is deleted with the last', as
   expect([await storage.getEmail('m1'), left]).toEqual([null, ['INBOX']])
 })
 
-test('a message that comes to another folder while its last one lets go of it stays', async () => {
+test('a message that is added to one folder while it is removed from its last one stays', async () => {
   const { storage, manager, query } = await openSync({ messagesPerMailbox: 0 })
   const file = (folderId: string) => storage.setEmails([{ id: 'm1', accountId, folderId }])
   await file('Drafts')

@@ -51,7 +51,7 @@ test('a clock that is set back by an hour holds up no call', async () => {
   expect(await finish()).toEqual({ answers: [1, 2], startSeconds: [0, -3598] })
 })
 
-test('a forced call serves those who wait; fresh ones share one run after it, even when it fails', async () => {
+test('a forced call also answers the waiting ones; new calls share one run after it, even when it fails', async () => {
   const { call, finish } = createGate(2)
   call()
   await vi.advanceTimersByTimeAsync(2000)

@@ -7,7 +7,7 @@ import { change } from '#tests/support/queue/open-op-queue.ts'
 
 const accountId = 'a'
 
-test('a deletion spares a draft whose save is queued, and tells the windows only of a row that went', async () => {
+test('a deletion keeps a draft whose save is queued, and tells the windows only of rows that were deleted', async () => {
   const { manager, storage, database, query } = await openSync({ messagesPerMailbox: 0 })
   await storage.setEmails(['draft', 'mail', 'late'].map(id => ({ id, accountId, folderId: 'INBOX' })))
   await createOpQueueStorageProxy(database.client).enqueue(

@@ -74,7 +74,7 @@ test('an outage is announced once, keeps its first report and ends with a recove
   ])
 })
 
-test('nobody hears of a cleared account, and a former listener hears nothing', () => {
+test('a cleared account is not announced, and a removed listener is not called', () => {
   const { gate, changes, unsubscribe } = openGate()
   gate.recordProviderOutage(ANN)
   gate.clear(ANN)

@@ -82,7 +82,7 @@ test.each([
   }
 })
 
-test('a debt that a snapshot cannot contain goes on correcting it, and an untimed one waits for all debts', () => {
+test('a correction that a snapshot cannot contain yet still applies to it, and an untimed one waits for all corrections', () => {
   const { ledger, install, badge } = openLedger()
   ledger.recordCommit({ ...fiveRead, timing })
   expect([install(50, 13), badge()]).toEqual([true, 8])
@@ -191,7 +191,7 @@ test('debts that nothing retires expire by their own age, those of one moment to
   expect([ledger.debtCount(), onFused.mock.calls.length, vi.getTimerCount()]).toEqual([0, 2, 0])
 })
 
-test('readers wait for every write in flight, and a lost release ends by itself', async () => {
+test('readers wait for all running writes, and a write that never ends is given up after a limit', async () => {
   const { ledger } = openLedger()
   expect(await ledger.waitForQuiescence(0)).toBe(true)
   const versions = new Set([ledger.ledgerVersion()])

@@ -81,7 +81,7 @@ test('a template is found by its text and inserted, by keyboard alone', async ()
   expect(events).toEqual([['compose_template_opened', { count: 0 }]])
 })
 
-test('after picking a file or a template, or closing the time picker, with the mouse, the user goes on typing where they were', async () => {
+test('after picking a file or a template, or closing the time picker, with the mouse, the user can continue to type where they were', async () => {
   openBridge()
   showToolbar(computed(() => ({ canScheduleSend: true })))
   const text = document.body.appendChild(document.createElement('textarea'))
@@ -214,7 +214,7 @@ const showSaveDialog = (given: object = {}) => {
 }
 const dialog = page.getByRole('dialog', { name: 'Save as template' })
 
-test('whoever saves the message as a template goes on with its name', async () => {
+test("after the message is saved as a template, the focus is in the template's name", async () => {
   openBridge()
   const isNaming = ref(false)
   const onSaveTemplate = () => {

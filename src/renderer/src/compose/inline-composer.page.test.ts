@@ -178,7 +178,7 @@ test.each<[string, Partial<ComposerInputs>, Filled]>([
     { mode: 'draft', initialDraft: AGENT_DRAFT, quoteMode: 'reply', originMail: ORIGIN },
     { to: AGENT_DRAFT.to, quotes: 1 },
   ],
-])('%s opens filled and signed, and nobody calls it edited; so does its draft', async (_, inputs, filled) => {
+])('%s opens filled and signed, and does not count as edited; the same holds for its draft', async (_, inputs, filled) => {
   const { quotes, ...people } = filled
   const first = await showComposer(inputs)
   await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
@@ -607,7 +607,7 @@ test('the sender is picked by keyboard, and a new message takes the signature of
   expect(events).toContain(`sender-change ${OUTLOOK.id}`)
 })
 
-test('after picking another sender with the mouse, the user goes on writing where they were', async () => {
+test('after picking another sender with the mouse, the user can continue to write where they were', async () => {
   const { api } = await showComposer({ accounts: [GMAIL, OUTLOOK] })
   await expect.poll(() => editor.element().textContent).toContain('Sent with')
   await userEvent.type(editor, 'one ')

@@ -11,7 +11,7 @@ import { getDateTimeFormat, i18n, isRTL, uiLocale } from '#renderer/core/i18n/i1
 import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
 import { escapeHtml, isPlainTextContent, plainBodyToHtml } from '#shared/mail/plain-html.ts'
 import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
-import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { EMPTY_LINE } from './body/empty-lines.ts'
 import { findQuoteBoundary, isNestedInQuoteRoot, isQuotedNode } from './body/quote-boundary.ts'

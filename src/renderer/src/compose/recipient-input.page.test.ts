@@ -202,7 +202,7 @@ test('Enter before the address book has answered takes a typed address, no row o
   await expect.element(input).toHaveValue(NEVER_ANSWERED)
 })
 
-test('the note that nobody matches lets a click through to the field that it covers', async () => {
+test('the note that no contact matches lets a click through to the field that it covers', async () => {
   const { rows } = await showRows()
   await userEvent.keyboard(A)
   await expect.element(page.getByText(`No contacts match “${A}”`)).toBeVisible()
@@ -336,7 +336,7 @@ test('Enter picks the first row also when the list opens under a resting pointer
   expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
 })
 
-test('Enter picks the first row of a search that goes on after another was selected', async () => {
+test('Enter picks the first row of a search that continues after another was selected', async () => {
   const { rows } = await showRows()
   const second = page.getByRole('option').nth(1)
   await userEvent.keyboard('m')
@@ -442,7 +442,7 @@ test.each([
   }
 })
 
-test('the keyboard removes any recipient but a locked one, and goes on with the next', async () => {
+test('the keyboard removes any recipient but a locked one, and then selects the next', async () => {
   const { rows } = await showRows([A, B, C], { lockedValues: [A] })
   await userEvent.keyboard('ode')
   chip(B).element().focus()

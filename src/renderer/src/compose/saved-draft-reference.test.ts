@@ -90,7 +90,7 @@ test.for<[string, (queue: ReturnType<typeof openQueue>) => void]>([
   expect(queue.listeners()).toBe(0)
 })
 
-test('whoever no longer waits ends the wait, also while a save hangs', async () => {
+test('an aborted wait ends at once, also while a save hangs', async () => {
   const leaving = new AbortController()
   const queue = openQueue({ signal: leaving.signal, save: () => new Promise(() => undefined) })
   leaving.abort(new Error('left'))

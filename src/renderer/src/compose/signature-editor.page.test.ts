@@ -256,7 +256,7 @@ test('a pasted text keeps its blanks between bold words and what is written next
   expect(plainTextOf(editorElement())).toBe('Ada of the sales')
 })
 
-test('below a pasted table the text goes on', async () => {
+test('the user can type below a pasted table', async () => {
   const host = await showEditor('')
   await editor.click()
   const table = '<table><tbody><tr><td>One</td></tr></tbody></table>'

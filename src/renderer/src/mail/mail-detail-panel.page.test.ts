@@ -219,7 +219,7 @@ test('Bcc hides behind the count, and the keyboard keeps its place when the reci
   await expect.element(button('1 more')).toHaveFocus()
 })
 
-test('a long list of recipients stays unfolded when its message is read anew', async () => {
+test('a long list of recipients stays unfolded when its message is read again', async () => {
   const props = showPanel({ detail: email({ to: people(22) }) })
   await button(/^\d+ more$/).click()
   await button('3 more').click()

@@ -180,7 +180,7 @@ test('after the network returns, only the connection the user needs is kept, and
   expect(running()).toEqual(['long', 'next'])
 })
 
-test('after the network returns, nobody waits for a login that was lost with it', async () => {
+test('after the network returns, no request waits for a login that was lost with it', async () => {
   const { pool, connect, start, running } = openPool()
   const lost = Promise.withResolvers<never>()
   connect.mockReturnValueOnce(lost.promise)

@@ -1,6 +1,6 @@
-// A server may have moved messages although the connection broke before its answer. Their old ids are then
-// gone, and only their Message-ID finds them in the target folder. Without MOVE they may also have been
-// copied but not yet deleted.
+// Finds messages whose move was interrupted: the connection broke before the server's answer, and the server may have
+// moved them all the same. Their old ids are then gone, and only their Message-ID finds them in the target folder.
+// Without the command MOVE they may also have been copied but not yet deleted.
 
 import { isDeepStrictEqual } from 'node:util'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
@@ -29,7 +29,7 @@ type Arrived = Readonly<{
   folder: string
   validity: number
   messages: readonly Message[]
-  /** These have moved too, but cannot be told apart there. */
+  /** Messages that have moved too, but whose new UID is unknown. */
   unnamed: readonly Message[]
 }>
 

@@ -2,7 +2,7 @@
 
 import type { MessageStructureObject } from 'imapflow'
 import { isPicture } from '#shared/mail/pictures.ts'
-import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
 import type { AttachmentDescriptor } from './decoded-email.ts'
 import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
 

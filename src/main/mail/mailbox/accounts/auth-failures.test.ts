@@ -86,7 +86,7 @@ test('an account that is gone leaves the registry once, and its mail stays until
   expect(mailOf(accountId)).toEqual([])
 })
 
-test('an account that another device removes and adds again at once goes on here', async () => {
+test('an account that another device removes and adds again at once continues to work here', async () => {
   const { accountId, mail, refuse, settle, refresh, isFlagged } = await openRefused()
   mail.disconnect(accountId)
   await refuse(3)

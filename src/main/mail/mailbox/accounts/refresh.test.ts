@@ -39,7 +39,7 @@ const openWithMail = async () => {
   }
 }
 
-test('a failure, a malformed row and empty folder lists cost no account, folder or mail', async () => {
+test('a failure, a malformed row or empty folder lists remove no account, folder or mail', async () => {
   const { service, backend, pushed, gmail, outlook, mailOf, listWith, stores } = await openWithMail()
   const folderIds = (accounts: ReturnType<typeof service.listKnownAccounts>) =>
     accounts.map(({ id, folders, groups }) => [
@@ -68,7 +68,7 @@ test('a failure, a malformed row and empty folder lists cost no account, folder 
   }
 })
 
-test('an entry that nobody can read keeps no other account from a new device, and costs its own nothing', async () => {
+test('an unreadable entry does not keep other accounts from a new device, and its own account loses nothing', async () => {
   const { open, service, mail, backend, pushed } = await createMailbox(QUIET)
   const rows = (['gmail', 'outlook', 'imap'] as const).map(platform => {
     const { accountId, owner } = mail.of(platform)
@@ -183,7 +183,7 @@ test('a lease keeps an unlisted account until its last holder ends; a listed add
   expect(await refreshedIds()).not.toContain(gmail)
 })
 
-test('unforced refreshes keep their distance and share a request; a forced one makes its own', async () => {
+test('unforced refreshes wait for a minimum time and share a request; a forced one makes its own', async () => {
   const { service, mailbox, backend, clock, countLists, stores } = await openWithMail()
   stores().scheduler.stop()
   const requestsOf = async (...forced: readonly boolean[]) => {
@@ -247,7 +247,7 @@ test("the user's order holds, and a degraded provider is marked without being he
   expect(mailbox.rateLimitGate.isThrottled(outlook)).toBe(false)
 })
 
-test('the order of another device holds once the user is back, and stays while nobody tells it', async () => {
+test('the order from another device applies once the user is back, and stays while the server does not send one', async () => {
   const { service, api, backend, gmail, outlook } = await openWithMail()
   await service.refreshAccountsFromServer(FORCED)
   await api.reorderAccounts([outlook, gmail])

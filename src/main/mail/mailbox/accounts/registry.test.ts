@@ -75,7 +75,7 @@ test('a start without network knows the stored folders; back without the account
   expect(opened.mailbox.lastAccountsRefreshAt).toBe(0)
 })
 
-test('a queue that a refused sign-in has paused goes on once the account is listed healthy', async () => {
+test('a queue that a refused sign-in has paused continues once the account is listed as healthy', async () => {
   const opened = await openMailbox(QUIET)
   const { service, backend, open, pushed, stores } = opened
   await stores().opsService.stop()

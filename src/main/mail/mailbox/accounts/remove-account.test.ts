@@ -33,7 +33,7 @@ const openForRemoval = async () => {
   }
 }
 
-test('two clicks remove once: mail, files and settings go, shared mail stays, and no earlier list brings it back', async () => {
+test('two clicks remove once: mail, files and settings go, shared mail stays, and no earlier list restores it', async () => {
   const world = await openForRemoval()
   const { accountId, outlook, service, mailbox, config, query, mailOf, remove } = world
   const [shared] = mailOf(accountId) as string[]

@@ -240,7 +240,7 @@ test('a move can be taken back also when an undone deletion of the same message 
   expect((await move('INBOX', 'Label_1', true)).success).toEqual([emailId])
 })
 
-test('a move that is taken back before it has left costs Gmail mail none of its labels', async () => {
+test('a move that is undone before it was sent keeps all labels of Gmail mail', async () => {
   const { call, mail, stores, pull, shownIds, untilSettled } = await openMailCalls()
   const gmail = mail.of('gmail')
   const { accountId } = gmail

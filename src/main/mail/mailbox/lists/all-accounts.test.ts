@@ -165,7 +165,7 @@ test('without a network the list shows all that is cached, and a load finds out 
   expect(await loadMore()).toEqual({ advanced: true })
 })
 
-test('a refresh fails only when every account has, and a failed load of older mail only says so', async () => {
+test('a refresh fails only when every account has, and a failed load of older mail is only reported', async () => {
   const { mailbox, mail, backend, query, service } = await openQuietMailbox()
   service.registerAccounts(service.listKnownAccounts().filter(({ platform }) => platform !== 'imap'))
   for (const server of [mail.of('gmail'), mail.of('outlook')])

@@ -75,7 +75,7 @@ test.each([{ arrival: 'on their dates' }, { arrival: 'with one import', imported
   },
 )
 
-test('a first sync brings what its page has passed over, and new mail with a false date moves no floor', async () => {
+test('a first sync also stores mail that its page has skipped, and new mail with a wrong date does not move the oldest synced date', async () => {
   const days = Array.from({ length: 103 }, (_, index) => index + 10)
   const { stores, folder, file, readDays } = await openArchive([5, ...days, 9])
   const { syncManager, storage } = stores()

@@ -88,7 +88,7 @@ test('the first snapshot is no news; later deliveries resolve only for accounts 
 test.each([
   { owner: 'only an IMAP mailbox', removed: ['gmail', 'outlook'] as const },
   { owner: 'no mailbox', removed: ['gmail', 'outlook', 'imap'] as const },
-])('the reminders of a calendar also reach whoever has $owner', async ({ removed }) => {
+])('the reminders of a calendar also reach a user with $owner', async ({ removed }) => {
   const { backend, mail, mailbox, service, open } = await createMailbox({ messagesPerMailbox: 1 })
   for (const provider of removed) mail.disconnect(mail.of(provider).accountId)
   const deliveries: unknown[] = []
@@ -188,7 +188,7 @@ test('while the backend is away after a start, the settings are those of the las
   expect(mailbox.notificationState.settings).toEqual(written)
 })
 
-test('what the stream brings from before a write does not undo it', async () => {
+test('an older state from the stream does not undo a write', async () => {
   const { backend, mail, mailbox, service } = await openEnhanced()
   const POLL = 'GET /api/vu-zodar/poll/mail'
   const { settings: before } = mailbox.notificationState

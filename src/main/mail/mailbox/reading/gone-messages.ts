@@ -24,7 +24,7 @@ type FailedRead = Readonly<{
 export const _isEmailGoneError = (error: unknown): boolean => {
   if (error instanceof VURaziError) return error.status === 404
   if (!(error instanceof MailApiError) || isAuthBlockErrorCode(error.code)) return false
-  // Only the agent's name for the message has ended.
+  // Only the id that the agent has used for the message has expired.
   if (error.code === 'message_handle_expired') return false
   return error.code === 'email_not_found' || error.code === 'message_not_found' || error.httpStatus === 404
 }

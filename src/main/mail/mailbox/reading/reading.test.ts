@@ -467,7 +467,7 @@ test('an IMAP message opens without its folder being named, also after another p
   expect(email.id).not.toBe(emailId)
 })
 
-test('whoever names an IMAP message as it was before the user moved it can still read it, also after a restart', async () => {
+test('an IMAP message can still be read by the id that it had before the user moved it, also after a restart', async () => {
   const { mailbox, service, accountId, account, open, stores, connectOtherClient, query, untilSettled } =
     await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const other = await connectOtherClient()

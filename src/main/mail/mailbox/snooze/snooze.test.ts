@@ -281,7 +281,7 @@ test('an answer that only a comparison has found brings the conversation back, a
   expect(kept.find(server, threadId)).toMatchObject({ isAcknowledged: true })
 })
 
-test('an answer brings nothing back that another device has snoozed again since', async () => {
+test('an answer does not bring back a conversation that another device has snoozed again since', async () => {
   const { mailbox, thread, older, newer, server, list, pull, stores, kept } = await openInbox()
   const { accountId, threadId } = thread
   const { storage } = stores()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { _coalesceCount } from './coalesced-count.ts'
 
-test('those who ask during a scan share one later scan, also when the first fails', async () => {
+test('requests during a scan share one later scan, also when the first fails', async () => {
   const state = { countRuns: new Map() }
   const scans: PromiseWithResolvers<number>[] = []
   const ask = (key = 'inbox') =>

@@ -431,7 +431,7 @@ test.for(['has another name', 'is numbered anew', 'is numbered anew, and listed,
 )
 
 test.for(['not listed yet', 'listed'])(
-  'a message that is missing from its IMAP folder, which was made anew and is %s, costs no other its star, and goes',
+  'a message that is missing from its IMAP folder, which was created again and is %s, disappears, and all others still get their star',
   async state => {
     const { ops, accountId, storage, ...mail } = await openImapOpsMail()
     const client = await mail.connectOtherClient()
@@ -626,7 +626,7 @@ test('IMAP moves and a spam report are taken back by the ids from before, and th
   }
 })
 
-test('an IMAP message that has moved is still found by whoever knows its earlier id', async () => {
+test('an IMAP message that has moved is still found by its earlier id', async () => {
   const mail = await openProviderMail('imap')
   const { ops, accountId } = mail
   const { inbox, other } = mail.folders

@@ -46,7 +46,7 @@ const numbered = (prefix: string, count: number) => Array.from({ length: count }
 const setSnoozeFeature = (isEnabled: boolean | Promise<boolean>) =>
   configureSnoozeGate(async () => isEnabled, { debug() {}, info() {}, warn() {}, error() {} })
 
-test('a large selection drops its group posts, and costs one probe, one event and one refresh a folder', async () => {
+test('a large selection drops its group posts, and needs one probe, one event and one refresh for each folder', async () => {
   const { ops, put, gmail, rows, storageCalls, bridge, refreshes, usageEventsNamed } = await openActions()
   const items = [
     ...(await put(gmail, ['INBOX'], numbered('inbox', 500))),
@@ -203,7 +203,7 @@ test('only IMAP removals that can be undone are held, and a deletion for good ha
   expect(receipts.flatMap(({ opIds }) => opIds)).toEqual(held.map(({ id }) => id))
 })
 
-test('a change that replaces waiting ones says so, and refreshes the folders that they had changed', async () => {
+test('a change that replaces waiting ones reports that, and refreshes the folders that they had changed', async () => {
   const {
     ops,
     put,

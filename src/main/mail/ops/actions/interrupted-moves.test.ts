@@ -56,7 +56,7 @@ const killAfterCopy = async (
 }
 
 test.each(['archive', 'thread-archive'] as const)(
-  'the next start goes on with an %s that a kill has stopped after its copy',
+  'the next start finishes an %s that was killed after its copy',
   async opType => {
     const mail = await openWithoutMove()
     await killAfterCopy(mail, opType)

@@ -277,7 +277,7 @@ test.each([
   ['gmail', 'a restart', ['first', 'older'], []],
   ['gmail', 'a newer save after a restart', ['first', 'newer'], []],
 ] as const)(
-  '%s: %s goes on with the draft that a save has made whose answer was lost',
+  '%s: %s uses the draft that was created by a save whose answer was lost',
   async (provider, next, drafts, sent) => {
     const world = await openComposer(provider, { delays: { networkMs: () => 60_000 } })
     const { ops, save, message, accountId, onServer, backend } = world

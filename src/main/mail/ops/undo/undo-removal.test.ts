@@ -332,7 +332,7 @@ test.each([
   },
 )
 
-test('a Gmail conversation deleted and taken back twice without a sync lies where it lay, archived mail in the archive', async () => {
+test('a Gmail conversation deleted and taken back twice without a sync is in its old folders, archived mail in the archive', async () => {
   const mail = await openOpsMail()
   const { ops } = mail
   const box = mail.mail.of('gmail')

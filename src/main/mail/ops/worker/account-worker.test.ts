@@ -347,7 +347,7 @@ test('a wake while the worker reads its next deadline is not lost', async () => 
   expect(clock.armedDelays()).toEqual([0])
 })
 
-test('a freed slot or key goes to whoever has waited longest', async () => {
+test('a freed slot or key goes to the call that has waited longest', async () => {
   const semaphore = new Semaphore(2)
   const mutex = new KeyedMutex()
   const order: string[] = []

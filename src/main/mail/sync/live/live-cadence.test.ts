@@ -143,7 +143,7 @@ test.each([
   expect(await pullsWithin(90)).toEqual({ gmail })
 })
 
-test('an IMAP inbox keeps its pace beside a healthy stream and beside a failing backend', async () => {
+test('an IMAP inbox is polled as often as usual, whether the stream works or the backend fails', async () => {
   const { backend, scheduler, untilHealthy, pullsWithin } = await openLiveMailbox([
     'gmail',
     'outlook',

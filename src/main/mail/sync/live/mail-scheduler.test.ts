@@ -121,7 +121,7 @@ test('a shown folder that the change stream covers is asked for again only every
   expect(refreshes).toEqual(['a/sent forced', 'a/sent forced', 'a/sent forced'])
 })
 
-test('a hanging account costs the others no tick, and a catch-up asked for meanwhile runs once', async () => {
+test('a hanging account does not delay the others, and a catch-up asked for meanwhile runs once', async () => {
   const { scheduler, callsWithin, hold, logLines } = startScheduler()
   const finish = hold('a/inbox')
   expect(await callsWithin(60)).toEqual([...SWEEP, ...SWEEP])

@@ -346,7 +346,7 @@ test('an expired link is replaced inside the tick, under the id of its folder', 
   expect(requested).toEqual([{ accountId, reason: 'delta_expired' }])
 })
 
-test('an account goes on with the mirrored inbox link alone, and starts anew without any link', async () => {
+test('an account continues with only the mirrored inbox link, and starts from the beginning without any link', async () => {
   const { poll, update, progress } = await openOutlook()
   delete progress.folderDeltaLinks
   expect(await poll()).toEqual(['inbox'])

@@ -158,7 +158,7 @@ test('the budget of an account comes back as fast when the clock is set back', a
   expect(bodiless()).toEqual([])
 })
 
-test('wakes postpone a drain, and any number during one bring one more', async () => {
+test('wakes postpone a run, and any number of them during a run lead to one more', async () => {
   const { add, serve, worker, clock, fetches, logLines } = openPrefetch()
   add(ADA, 'a')
   serve((_, members) => {

@@ -117,7 +117,7 @@ test.for([
   [{ description_content_type: 'text', description_html: '<b>x</b>' }, 'as plain text'],
   [{ description_html: '' }, 'description HTML directly'],
   [{}, 'Preserve the supplied'],
-] as const)('the agent hears how to edit the description of %j', ([fields, note]) => {
+] as const)('the agent is told how to edit the description of %j', ([fields, note]) => {
   const block = buildCalendarContextBlock({ ...EVENT, ...fields })
   expect(block).toContain(note)
   expect(block).not.toContain('pending_edit')

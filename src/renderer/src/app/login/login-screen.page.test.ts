@@ -217,7 +217,7 @@ test('the user picks the server with the keyboard, unless the main process refus
   expect(asked).toEqual(['enterprise', 'enterprise'])
 })
 
-test('Tab closes the list of servers and goes on from its button', async () => {
+test('Tab closes the list of servers and continues from its button', async () => {
   await openLogin()
   await button('Server: Viriroro').click()
   await expect.element(page.getByRole('listbox', { name: 'Server' })).toHaveFocus()

@@ -93,7 +93,7 @@ test.each<[what: string, data: Record<string, string>, expected: string | RegExp
   expect(editor.element().innerHTML).toBe(before)
 })
 
-test('pasted content of other programs keeps its look and its order, and typing goes on behind it', async () => {
+test('pasted content of other programs keeps its look and its order, and the user continues to type after it', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<div>Plan:</div><div><br></div>' })
   await editor.click()
   await userEvent.keyboard('{Control>}{End}{/Control}')
@@ -196,7 +196,7 @@ test('lines that are joined in the dark theme do not arrive in white letters', a
   await expect.poll(() => snapshot()?.body).toContain('Plan<span style="color: black;">the bridge</span>')
 })
 
-test('an address that is pasted over a text becomes its link, and typing goes on behind it', async () => {
+test('an address that is pasted over a text becomes its link, and the user continues to type after it', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<p><b>plan</b></p>' })
   await editor.click()
   selectPlan()
@@ -222,7 +222,7 @@ test('a link leads where its text says after a part of that was pasted', async (
   expect(snapshot()?.body).toContain('<a href="https://a.test/456">')
 })
 
-test('an address that is pasted into a link leaves what follows linked, and typing goes on before that', async () => {
+test('an address that is pasted into a link leaves the rest of that link linked, and the user continues to type before it', async () => {
   const { snapshot } = await showComposer({
     prefillBody: '<p><a href="https://a.test/">our new page</a></p>',
   })
@@ -389,7 +389,7 @@ test.each([
   await expect.poll(() => previews).toMatchObject([[{ attachments: [shown] }]])
 })
 
-test('a forward without the files of its message says so', async () => {
+test('a forward without the files of its message shows a notice', async () => {
   const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments: [], hasAttachments: true })
   const html = buildForwardHtml(originMail)
   const initialDraft = { to: [], cc: [], bcc: [], subject: 'Fwd: Plan', html, text: '', isEdited: true }

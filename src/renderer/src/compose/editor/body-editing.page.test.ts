@@ -110,7 +110,7 @@ test('a click on a link edits it, and with Ctrl opens web and mail links and no 
   expect(openedAddresses.calls).toHaveLength(2)
 })
 
-test('a part of a link can be selected with the mouse, to write it anew', async () => {
+test('a part of a link can be selected with the mouse, to replace it', async () => {
   const { body } = await openComposer('<div><a href="https://a.test/plan">the old plan</a></div>')
   const text = body.querySelector('a')?.firstChild as Text
   const word = document.createRange()
@@ -289,7 +289,7 @@ test('white letters keep the colour that they were copied with', async () => {
   expect(body.querySelector('i')?.style.color).toBe('white')
 })
 
-test('a word from a page on Windows brings no blanks with it', async () => {
+test('a word that is copied from a page on Windows is pasted without extra blanks', async () => {
   const { body } = await openComposer('<div>re</div>')
   const piece = '<!--StartFragment--><b>writ</b><!--EndFragment-->'
   pasteAtCaret(body, `<html>\r\n<body>\r\n${piece}\r\n</body>\r\n</html>`)
@@ -343,7 +343,7 @@ test.each([
   ['a spreadsheet', '<google-sheets-html-origin><table><tr><td>one</table></google-sheets-html-origin>'],
   ['a dark program', '<div style="color: #ddd; background-color: #1e1e1e"><div>one</div></div>'],
   ['a quote', '<div><blockquote>one</blockquote></div>'],
-])('typing goes on below %s that was pasted', async (_what, html) => {
+])('the user continues to type below %s that was pasted', async (_what, html) => {
   const { body } = await openComposer('<div><br></div>')
   pasteAtCaret(body, html)
   await userEvent.keyboard('two')
@@ -369,7 +369,7 @@ test.each([
   expect(Array.from(lines, ({ textContent }) => textContent)).toEqual([shown])
 })
 
-test('the lines of a source run on when the plain text beside it says so', async () => {
+test('line breaks in the HTML source are ignored if the plain text does not have them', async () => {
   const { body } = await openComposer('<div><br></div>')
   for (const text of ['one two\r\nthree', 'one\r\ntwo three'])
     pasteAtCaret(body, '<p>\n  one\n  two</p><p>three</p>', text)

@@ -97,7 +97,7 @@ test.for([
   // The signature inside the quote is somebody else's.
   ['<p>a</p><blockquote type="cite"><div id="vedovud-signature">S</div></blockquote>', 2],
   ['<p>a</p>', 1],
-] as const)('writing goes on above the signature and the quoted message: %s', ([html, offset]) => {
+] as const)('the user continues to write above the signature and the quoted message: %s', ([html, offset]) => {
   const body = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => body.remove())
   body.contentEditable = 'true'

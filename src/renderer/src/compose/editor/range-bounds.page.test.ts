@@ -42,7 +42,7 @@ test('a selection is found where the browser finds it, wherever it begins and en
   }
 })
 
-test('a long thread of nested quotes costs a small part of what the browser takes', () => {
+test("a long thread of nested quotes takes a small part of the browser's own time", () => {
   const lines = '<p><span>A line of the answer</span></p>'.repeat(20)
   const body = show(`<blockquote style="margin: 0 0 0 1px">${lines}`.repeat(400))
   const range = document.createRange()

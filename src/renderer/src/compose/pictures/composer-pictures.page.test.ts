@@ -215,7 +215,7 @@ test('pictures stand where the user has written last while they are in the subje
   await expect.element(wish).toHaveFocus()
 })
 
-test('a composer that leaves during an upload still puts the picture into its text, or tells that it is missing', async () => {
+test('a composer that closes during an upload still puts the picture into its text, or reports that it is missing', async () => {
   const { getComposer, close, finishUpload } = await showComposer({
     prefillTo: ['ada@post.example'],
     prefillBody: '<p>See</p>',
@@ -321,7 +321,7 @@ test('a sent message names no mailbox whose picture could not be read, and its d
   await expect.poll(() => reopened.uploads.map(({ file }) => file.filename)).toEqual(['Plan.png'])
 })
 
-test('the pictures of a word processor come along, and the user hears of one whose bytes are missing', async () => {
+test('the pictures from a word processor are pasted too, and the user is told of one whose bytes are missing', async () => {
   const { uploads, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
   const picture = new Uint8Array(await (await drawPicture(30, 20)).arrayBuffer())
   const hex = picture.toHex().replace(/.{64}/g, '$&\r\n')
@@ -345,7 +345,7 @@ test('the pictures of a word processor come along, and the user hears of one who
   await expect.element(page.getByText('My dog.gif could not be uploaded.')).toBeVisible()
 })
 
-test('a picture copied from a file of the agent stays out, with its link that opens the file, and the user hears so', async () => {
+test('a picture copied from a file of the agent stays out, with its link that opens the file, and the user is told', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<p>See</p>' })
   pasteHtml('<p>The <img src="vedovud-agent-file://file/c2ln" alt="Bridge.jpg">bridge</p>')
   await expect.element(page.getByText('Bridge.jpg could not be uploaded.')).toBeVisible()
@@ -413,7 +413,7 @@ test('a message waits for the user when a file could not be uploaded: it would l
   expect(sendable.at(-1)).toBe(true)
 })
 
-test('whoever removes a file goes on writing, and still sees the part of the text that they looked at', async () => {
+test('after a file is removed, the focus returns to the text, which does not scroll', async () => {
   await showComposer({ prefillBody: '<p>See</p>'.repeat(80) })
   paste(data => data.items.add(new File(['plan'], 'Plan.txt', { type: 'text/plain' })))
   const remove = page.getByRole('button', { name: 'Remove attachment: Plan.txt' })
@@ -568,7 +568,7 @@ test('a picture that was clicked can be copied and cut by key, and what is writt
 })
 
 test.each(['Message', 'Subject'])(
-  'whoever was in "%s", clicks a picture and writes with an input method corrects the text, and keeps the picture',
+  'writing with an input method after a click from "%s" on a picture changes the text, and keeps the picture',
   async name => {
     const src = await toDataUrl(await drawPicture(100, 50))
     const { finishUpload } = await showComposer({

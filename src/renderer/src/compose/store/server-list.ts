@@ -13,7 +13,7 @@ export type ServerListState = {
 
 type ServerList<Answer> = Readonly<{
   user: UserScope
-  /** Also holds the fields of each answer. */
+  /** The state that screens read. The fields of each answer are written into it. */
   state: ServerListState
   read: () => Promise<Answer>
   /** The entries. Each change makes a new array. */

@@ -149,7 +149,7 @@ test.for(['listSignatures', 'syncGmailSignatures', 'createSignature'] as const)(
   },
 )
 
-test('whoever has signed out is not told what has failed then', async () => {
+test('a user who has signed out is not told of later failures', async () => {
   const { main, store, gmail, importGmail } = await openSignatures()
   await store.ensureLoaded()
   const signOutAndFail = async () => {

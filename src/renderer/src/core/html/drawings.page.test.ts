@@ -60,7 +60,7 @@ const show = async (html: string): Promise<void> => {
   for (let frame = 0; frame < 3; frame++) await new Promise(resolve => requestAnimationFrame(resolve))
 }
 
-test.each(Object.keys(NESTED))('%s in one another do not hold up the window', async name => {
+test.each(Object.keys(NESTED))('nested %s do not block the window', async name => {
   const start = performance.now()
   await show(NESTED[name] ?? '')
   const picture = `data:image/svg+xml;base64,${btoa(NESTED[name] ?? '')}`

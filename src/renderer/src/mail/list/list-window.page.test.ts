@@ -216,7 +216,7 @@ test('a reveal waits for its line and ends with it clear of the heading; a wheel
   expect(places()).toContainEqual({ key: 'row:t52', top: 28 })
 })
 
-test('a message that opens inside its conversation is in view, and the keyboard goes on from it', async () => {
+test('a message that opens inside its conversation is in view, and the arrow keys continue from it', async () => {
   // Without real time the list does not give up, however slow the frames are.
   vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -253,7 +253,7 @@ test('the keyboard keeps its place in the list through scrolling, a jump and the
   expect([...region.querySelectorAll('[tabindex="0"]')]).toEqual([document.activeElement])
 })
 
-test('the keyboard keeps its place when the lines are redrawn before the list hears of the scrolling', async () => {
+test('the keyboard keeps its place when the lines are redrawn before the list has handled the scrolling', async () => {
   const { region, places, scrollTo } = await showExampleList(createFolder(300))
   await userEvent.tab()
   // Scrolls on just before the list notices after 150 ms that the scrolling has ended.

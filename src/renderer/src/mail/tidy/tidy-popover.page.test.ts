@@ -227,7 +227,7 @@ test('a plan that comes while the user writes elsewhere leaves the focus there',
   field.remove()
 })
 
-test('mail that moves while the popover is closed goes on, and a toast offers to take it back', async () => {
+test('moving mail continues while the popover is closed, and a toast offers to take it back', async () => {
   const answer = Promise.withResolvers<void>()
   const { calls, isShown, tidy, push } = await openPopover({
     apply: async request => {

@@ -155,7 +155,7 @@ test.for([
   expect([world.outcomes(), world.addingClock.armedDelays()]).toEqual([['ok'], []])
 })
 
-test.for(['link', 'poll'])('a decline that the %s brings first is told once', async first => {
+test.for(['link', 'poll'])('a decline that the %s reports first is announced once', async first => {
   const world = await openAdding()
   await world.addAccount('google')
   const link = await world.consent('Deny')
@@ -239,7 +239,7 @@ test.for([
   expect([world.outcomes(), world.reported()]).toEqual([outcomes, ['succeeded landing', 'funnel true']])
 })
 
-test('an account that heals by itself ends the wait, but the refusal of its reconnect is still told', async () => {
+test('an account that recovers by itself ends the wait, but the refusal of its reconnect is still announced', async () => {
   const world = await openAdding()
   const { store } = world.backend
   const { accountId } = world.mail.of('outlook')

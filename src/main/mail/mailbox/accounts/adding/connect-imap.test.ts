@@ -103,7 +103,7 @@ test('a refusal names its server, and never repeats the password', async () => {
   expect(written).not.toMatch(new RegExp(`hunter2|${login.password}`))
 })
 
-test('no password goes to a server that has not proved who it is', async () => {
+test('no password is sent to a server before it has proved its identity', async () => {
   const { account, connectTo } = await openServers()
   const strangers = createCertificates(temporaryFolder())
   const otherHost = issueCertificate(inject('certificates'), temporaryFolder(), { host: 'x.test', days: 1 })

@@ -69,7 +69,7 @@ test('the hint of an account that has left is dropped, and is given when it retu
   expect(kinds).toEqual(['generic_empty', undefined, 'generic_empty'])
 })
 
-test('an account that cannot be measured costs five probes, none after a restart, and more after a new sign-in', async () => {
+test('an account that cannot be measured is probed five times, not again after a restart, but again after a new sign-in', async () => {
   const { gmail, imap, backend, config, listWith, refresh, reopen, countProbes } = await openDecided()
   const attempts = () => config.getMailboxHintEntry(USER, gmail.accountId)?.unknownAttempts
   const list = async (fields: object, others = {}) => {

@@ -1,5 +1,5 @@
-// The progress bar of the cold start. The server's percentage often pauses and then jumps, so the bar moves slowly ahead of
-// it, and never back.
+// The progress bar of the cold start, during which the assistant learns from a new user's mail. The server's percentage
+// often pauses and then jumps, so the bar moves slowly ahead of it, and never back.
 
 import { easePercent } from '#renderer/composables/smooth-percent.ts'
 import type { FeedState } from './state.ts'

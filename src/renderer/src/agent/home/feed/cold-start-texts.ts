@@ -1,4 +1,4 @@
-// The texts of the cold start banner.
+// The texts of the banner that shows while the assistant is learning from a new user's mail (the cold start).
 
 import { computed } from 'vue'
 import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'

@@ -114,7 +114,7 @@ test('the subject and the people that the user has typed while the answer arrive
   expect([state.subject, recipients()]).toEqual(['Supper', 'new@mail.test,ida@mail.test |  | '])
 })
 
-test('an answer with mere names moves nobody, and restores nobody whom the user has moved or removed', async () => {
+test('an answer with names only moves no recipient, and restores none that the user has moved or removed', async () => {
   const { accept, composer, state, recipients } = await openComposer()
   const acceptNames = async (metadata: AiWriteMetadata) => {
     accept({ metadata: { ...metadata, recipients_updated: 'true' } })
@@ -197,7 +197,7 @@ test('a message waits for the person whose name is looked up', async () => {
   expect(recipients()).toBe('Cy <cy@mail.test> | ida@mail.test | ')
 })
 
-test('nobody is added to a message that leaves while a name is looked up', async () => {
+test('no recipient is added to a message that is sent while a name is looked up', async () => {
   const { accept, aiWrite, recipients, holdSearch } = await openComposer()
   const answer = holdSearch()
   accept({ metadata: { to: 'Ida' } })

@@ -112,7 +112,7 @@ test.for([
     'OneTwo',
   ],
 ] as const)(
-  'whoever selects all of %s has only their text rewritten, not signature and quote',
+  "when all of %s is selected, only the user's text is rewritten, not signature and quote",
   async ([, mode, html, selected]) => {
     const { composer, editor, select } = await openComposer(html, { mode })
     select([editor, 0], [editor, editor.childNodes.length])
@@ -166,7 +166,7 @@ test('the panel does not open by itself when that is switched off', async () => 
   expect(composer.aiSession.isOpen).toBe(false)
 })
 
-test('whoever closes an unused panel can switch off that the space bar opens it, and undo that', async () => {
+test('after an unused panel is closed, the user can stop the space bar from opening it, and undo that', async () => {
   const { composer, editor, select } = await openComposer('<p><br></p>')
   const openWithSpace = () => {
     select([editor.firstChild, 0])

@@ -99,7 +99,7 @@ test.for([
   ['within a paragraph', 1, 2, 1],
   ['above the text', 0, 0, 1],
 ] as const)(
-  'what is typed over everything stays, and undo brings back only the own text: %s, %i %i, %i answers',
+  "what is typed over everything stays, and undo restores only the user's own text: %s, %i %i, %i answers",
   async ([, paragraph, offset, answers]) => {
     const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
     const before = api().snapshot().body
@@ -161,7 +161,7 @@ test('below the panel what the menu of the application selects as a whole is rep
   expect(readText()).toBe('The right one')
 })
 
-test('below the panel Backspace takes the line above the quote alone, and undo brings it back', async () => {
+test('below the panel Backspace removes only the line above the quote, and undo restores it', async () => {
   const { api } = await writeReply()
   const before = api().snapshot().body
   getSelection()?.collapse(editor.getByText('From:').element().firstChild, 0)
@@ -370,7 +370,7 @@ test('below the panel an address becomes a link, and a person can be mentioned',
   await expect.element(panel).toBeVisible()
 })
 
-test('below the panel Tab goes on to the next cell of a table', async () => {
+test('below the panel Tab still moves to the next cell of a table', async () => {
   const api = await writeBelowPanel('<table><tbody><tr><td>One</td><td>Two</td></tr></tbody></table>')
   getSelection()?.collapse(editor.getByText('One').element().firstChild, 3)
   await userEvent.keyboard('{Tab}Next')

@@ -83,7 +83,7 @@ test.for<[name: string, refusal: string, text: string, end: PanelAnswer, told: R
   ['cut off', '', '<p>Half', { type: 'error', message: 'terminated' }, /could not answer/],
   ['empty', '', '<p> </p>', { type: 'done' }, /nothing to write/],
 ])(
-  'an answer that fails costs neither the prompt nor the text before: %s',
+  'an answer that fails keeps the prompt and the answer before it: %s',
   async ([, refusal, text, end, told]) => {
     const { ask, answer, editor, start, prompt, requests, session } = await openPanel()
     const fail = async () => {
@@ -254,7 +254,7 @@ test('Escape closes an unused panel, throws a text away, and asks before it ends
   expect([session.isOpen, editor.innerHTML]).toEqual([false, BODY])
 })
 
-test('a press in the text accepts what was pressed, and asks before it costs anything', async () => {
+test('a click on the answer accepts it, and a click elsewhere asks before it would be discarded', async () => {
   const { ask, answer, editor, session } = await openPanel()
   await ask('Write')
   answer({ type: 'chunk', data: '<p>New</p>' }, { type: 'done' })

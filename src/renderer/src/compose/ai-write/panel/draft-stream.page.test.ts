@@ -34,7 +34,7 @@ test.for([
   ['<REPLY_TYPE>direct</REPLY_TYPE>Directions', 'Directions'],
   ['a direct word<DRAFT_SUGGESTIONS>\n["b"]</DRAFT_SUGGESTIONS>', 'a direct word'],
   ['<subject>1</subject><subject>2</subject>', '<subject>2</subject>'],
-] as const)('of the text only what the server tells itself is taken out: %s', ([text, expected]) => {
+] as const)("only the server's own remarks are removed from the text: %s", ([text, expected]) => {
   expect(readAnswer(text, true).html).toBe(expected)
 })
 

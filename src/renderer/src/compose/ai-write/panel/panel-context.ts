@@ -39,7 +39,10 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
     await nextTick()
     promptInput.value?.focus({ preventScroll: true })
   }
-  /** Takes the focus only if the user is not writing in the message by now. For what happens later than their press. */
+  /**
+   * Focuses the prompt, unless the user has begun to write in the message in the meantime. For changes that come some
+   * time after a click.
+   */
   const focusPromptIfFree = async (): Promise<void> => {
     const { activeElement, body } = document
     if (activeElement === body || inputs.session.anchorEl?.contains(activeElement)) await focusPrompt()

@@ -100,7 +100,7 @@ test('a mark keeps the style of its paragraph, and a new word stands apart from 
 test.for<[name: string, build: (words: readonly string[]) => string]>([
   ['words', words => words.join(' ')],
   ['paragraphs', words => words.map(word => `<p>${word}</p>`).join('')],
-])('a comparison of too many %s ends early, says so and loses nothing', ([, build]) => {
+])('a comparison of too many %s ends early, reports that and loses nothing', ([, build]) => {
   // The same words in another order are so similar that nothing can be left out beforehand.
   const words = Array.from({ length: 40_000 }, (_, index) => `w${(index * 7919) % 40_009}`)
   const [before, after] = [build(words), build(words.toReversed())]

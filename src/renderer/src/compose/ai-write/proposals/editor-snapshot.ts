@@ -1,5 +1,5 @@
 // Describes a draft to the assistant: its body cut into segments, and the selection and the caret as places in them.
-// All are exact slices of the HTML source, so that whatever a proposal doesn't name stays equal to the letter.
+// All are exact slices of the HTML source, so that whatever a proposal doesn't name stays exactly as it is.
 
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { splitAddressList } from '#shared/mail/recipients.ts'

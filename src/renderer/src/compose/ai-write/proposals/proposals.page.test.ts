@@ -353,7 +353,7 @@ test.for<[name: string, change: (editor: Element) => void, stays: boolean]>([
   ['writes into it', editor => editor.querySelector(':scope > p')?.append('!'), false],
   ['deletes what stood below it', editor => editor.lastElementChild?.remove(), false],
 ])(
-  'a proposal outlives a refused one, as long as nobody has changed its own part: the user %s',
+  'a proposal stays after another was refused, as long as nobody has changed its own part: the user %s',
   async ([, change, stays]) => {
     const { ask, propose, editor, session } = await openPanel(BODY.replace('soon', PICTURE))
     await ask('Shorter')

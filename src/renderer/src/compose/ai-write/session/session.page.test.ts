@@ -221,7 +221,7 @@ test.for([
   ['paragraph', '<p>|</p>', 0],
   ['text of no block', '|', 11],
 ] as const)(
-  'undo takes back a whole typed step after the assistant was there: %s',
+  'undo still removes a whole typed step after the assistant was used: %s',
   async ([, html, caret]) => {
     const { editor, session, openSession, range } = openEditor(html.replace('|', 'a|'))
     const original = editor.innerHTML
@@ -244,7 +244,7 @@ test.for([
   },
 )
 
-test('typing goes on around the panel, and nothing changes its place', async () => {
+test('the user can type around the panel, and it stays in its place', async () => {
   const { editor, session, openSession, range } = openEditor('<p>Hell|o world</p>')
   openSession()
   expect(snapshotContext().has('aiWrite.open')).toBe(true)

@@ -41,7 +41,7 @@ test('only what differs from the built-in rules is saved, and the original can c
   expect(Object.keys(again.settings().overrides)).toEqual(['sender'])
 })
 
-test('whoever saves second keeps their words, and saves once they have seen the others', async () => {
+test('the user who saves second keeps their text, and can save it after seeing the other changes', async () => {
   const { rules: first, openManager } = await openRules()
   const second = await openManager()
   first.find('sender').enabled = false

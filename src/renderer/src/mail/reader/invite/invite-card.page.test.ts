@@ -191,7 +191,7 @@ test.each<[what: string, answer: ResponseAnswer, notice: object]>([
     { success: true, data: { message: '', providerUpdated: false } },
     { tone: 'warn', text: expect.stringContaining('the meeting is not in your calendar') },
   ],
-])('whoever has read on still hears that the answer %s', async (_, answer, notice) => {
+])('a user who has already opened another message is still told that the answer %s', async (_, answer, notice) => {
   const { next, props } = openInvitation()
   const late = Promise.withResolvers<ResponseAnswer>()
   next.response = late.promise
@@ -286,7 +286,7 @@ test('on an IMAP account only a calendar of the account is offered, and no scope
 })
 
 test.each([{ organizer: null }, { uid: '' }])(
-  'no answer is offered when nobody would receive it or know its meeting: %j',
+  'no answer is offered when it has no recipient or no meeting: %j',
   async fields => {
     openInvitation(fields, { accountId: 'imap-ada@example.com' })
     await expect.element(card.getByText('Pier 4')).toBeVisible()
@@ -378,7 +378,7 @@ test.each([
     'jo@example.com has declined.',
   ],
   ['an own invitation', { organizer: person('ADA@example.com') }, 'Design review'],
-] as const)('nobody is asked to answer %s', async (_, fields, text) => {
+] as const)('no answer is requested for %s', async (_, fields, text) => {
   openInvitation(fields)
   await expect.element(card.getByText(text)).toBeVisible()
   expect(document.querySelector('.answers')).toBeNull()

@@ -2,7 +2,7 @@
 
 import { parseColor } from '#renderer/core/html/email-colors.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
-import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
 import { FRAME_LAYER, ONLY_HEIGHT } from '../body/frame-document.ts'
 
 export type PageSize = 'A4' | 'Letter'

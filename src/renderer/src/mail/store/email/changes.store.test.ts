@@ -76,7 +76,7 @@ test('a draft is deleted after its running save, without an undo', async () => {
   expect([shownIds().at(-1), store.selectedEmailId, isDeleting('m6')]).toEqual(['m5', null, false])
 })
 
-test('an open draft that neither the list nor a conversation holds is deleted, too', async () => {
+test('an open draft that is in neither the list nor a conversation is deleted too', async () => {
   const { store, main } = await openSix()
   main.intercept('deleteDraft', () => ({ success: true, data: true }))
   const [row] = store.emails

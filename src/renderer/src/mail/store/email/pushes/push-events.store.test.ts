@@ -22,7 +22,7 @@ const holdTimers = (): void => {
 
 const nextTurn = () => new Promise(setImmediate)
 
-test('a burst of updates costs one pass, 300 ms after the first, and only of what it has touched', async () => {
+test('a burst of updates is handled in one pass, 300 ms after the first, and reloads only what it concerns', async () => {
   const { world, main, store, folder } = await openAttached()
   const { accountId } = folder
   const other = world.mail.of('outlook').accountId

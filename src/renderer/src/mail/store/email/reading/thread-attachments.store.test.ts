@@ -87,7 +87,7 @@ test('a file that two messages carry is listed once, by the copy that can be ope
   expect(store.threadAttachments.map(({ messageId }) => messageId)).toEqual([rows[2]?.id, rows[1]?.id])
 })
 
-test('a click joins the running read, tells of a message that is gone, and is stale once the user has left', async () => {
+test('a click joins the running read, reports a message that is gone, and is ignored once the user has left', async () => {
   const { store, main, server, rows, show, readIds } = await openThreadWithFiles(['a.pdf', 'b.pdf', 'c.pdf'])
   server.remove(rows[2]?.id ?? '')
   const held = main.holdNext('readEmail')
