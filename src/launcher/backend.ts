@@ -13,7 +13,7 @@ const END_LIMIT_MS = 5000
 const MOST_RESTARTS = 5
 
 /**
- * Uses one that the same user is running already, and leaves that alone. Its own is started anew when it dies: the
+ * Uses one that the same user is running already, and leaves that alone. Its own is restarted when it dies: the
  * application would go on without new mail, and another program could take the port.
  */
 export const openBackend = async (variables: NodeJS.ProcessEnv): Promise<Backend> => {

@@ -1,4 +1,4 @@
-// Plain JavaScript: for a first file in TypeScript Node loads its compiler anew at each start, a tenth of a second.
+// Plain JavaScript: for a first file in TypeScript Node loads its compiler again at each start, a tenth of a second.
 
 import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'

@@ -1,4 +1,4 @@
-// Decides which number the application's badge shows, and when it is counted anew.
+// Decides which number the application's badge shows, and when it is counted again.
 
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
 import { isCategoryNotificationMode, type MailNotificationMode } from '#shared/mail/notification-modes.ts'

@@ -113,7 +113,7 @@ export const keyRenames = (store: StoreContext) => ({
 /** Returns whether the message existed. Throws when the new id is taken. */
 export const _renameEmailKeyDirect = (store: StoreContext, oldId: string, newId: string): boolean => {
   const changes = store.run('UPDATE emails SET id = ? WHERE id = ?', newId, oldId)
-  // Also without the message: its deletion elsewhere may have been heard of while a save was making it anew.
+  // Also without the message: its deletion elsewhere may have been heard of while a save was creating it again.
   for (const table of ['draft_pending', 'op_queue']) renameEmailIdInTable(store, table, oldId, newId)
   if (changes === 0) return false
   recordFormerId(store, oldId, newId)

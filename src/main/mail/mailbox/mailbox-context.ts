@@ -64,7 +64,7 @@ export type MailboxSurroundings = Readonly<{
   ) => void
   /** Makes every window store what is being typed. Never rejects. */
   storeDrafts?: (reason: 'account_removal' | 'sign_out') => Promise<unknown>
-  /** Called when this user's mail cannot be read or changed until the mailbox is opened anew. */
+  /** Called when this user's mail cannot be read or changed until the mailbox is opened again. */
   onDatabaseLost?: (userId: string) => void
   /** Puts the service's tag in front of each line. */
   log: Log

@@ -1,5 +1,5 @@
-// Keeps sent mail that no server has, while its database is deleted and made anew. The mail waits beside the cache, so
-// neither an opening that fails nor the end of the process loses it.
+// Keeps sent mail that no server has, while its database is deleted and created again. The mail waits beside the cache,
+// so neither an opening that fails nor the end of the process loses it.
 
 import { join } from 'node:path'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'

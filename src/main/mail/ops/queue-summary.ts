@@ -30,7 +30,7 @@ export class QueueSummary {
     void this.#followChanges()
   }
 
-  /** Counts anew and tells the listener. Never fails. */
+  /** Counts again and tells the listener. Never fails. */
   refresh(): Promise<void> {
     this.#reads = this.#reads.then(() => this.#readAndPush())
     return this.#reads

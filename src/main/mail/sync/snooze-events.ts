@@ -1,5 +1,5 @@
-// Applies what the change feed reports of snoozed conversations. The server derives these events anew at every poll, so
-// applying one twice must equal applying it once, and a failure is only logged: the next poll repeats the event.
+// Applies what the change feed reports of snoozed conversations. The server derives these events again at every poll,
+// so applying one twice must equal applying it once, and a failure is only logged: the next poll repeats the event.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import {

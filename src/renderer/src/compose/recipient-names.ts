@@ -25,7 +25,7 @@ export type RecipientDisplayNameOptions<List extends Readonly<Ref<Entries>>> = R
 }>
 
 const LOOKUP_LIMIT = 5
-/** Names that arrive this close together are written at once: each write draws a whole row anew. */
+/** Names that arrive this close together are written at once: each write draws a whole row again. */
 const NAME_BATCH_MS = 50
 
 const useRecipientNameStore = defineStore('recipientNames', () => {

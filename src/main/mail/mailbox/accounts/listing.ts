@@ -16,7 +16,7 @@ export const listAccounts = async (mailbox: MailboxContext): Promise<readonly Ac
   if (mailbox.accounts.size === 0 && mailbox.lastAccountsRefreshAt === 0)
     throw new Error('accounts_unavailable')
   const accounts = listKnownAccounts(mailbox)
-  // A window that was loaded anew has not heard the server's answer, and the next refresh may be a minute away.
+  // A reloaded window has not received the server's answer, and the next refresh may be a minute away.
   if (accounts.length === 0)
     mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts, source: 'server' })
   return accounts

@@ -150,7 +150,7 @@ export const draftMembers = (mailbox: MailboxContext) =>
   }) satisfies Partial<OpsCacheBridge>
 
 /**
- * Whether the message still holds a text from before the send. The server dates a draft anew when it takes the last
+ * Whether the message still holds a text from before the send. The server dates a draft again when it takes the last
  * words before a send, and a sync brings that date, but no text.
  */
 const holdsFormerText = (message: EmailRow, formerTexts: readonly string[]): boolean =>

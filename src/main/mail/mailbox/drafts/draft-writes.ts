@@ -56,7 +56,7 @@ export const _deleteDraftViaOpsCore = async (
   await queue.deleteDraft(accountId, emailId, serverDraftId, folderId, { silentSuccess: isReplaced }, turn)
 }
 
-/** Returns null after a failed read, which costs nothing: the dispatch asks again. */
+/** Returns null after a failed read, which does no harm: the dispatch asks again. */
 const readCachedDraft = async ({ cache, log }: MailboxContext, emailId: string): Promise<EmailRow | null> => {
   try {
     return (await cache?.getEmail(emailId)) ?? null

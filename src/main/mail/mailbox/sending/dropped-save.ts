@@ -9,7 +9,7 @@ import { _runOnDraftChain } from '../drafts/draft-requests.ts'
 import { presentEmailId } from '../drafts/present-email-id.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** Never fails. Leaves a draft alone that has been saved anew since. */
+/** Never fails. Leaves a draft alone that has been saved again since. */
 export const requeueDroppedSave = (mailbox: MailboxContext, data: ComposeEmailData): Promise<void> =>
   _runOnDraftChain(mailbox, data.emailId, turn => _requeueDroppedSave(mailbox, data, turn))
 

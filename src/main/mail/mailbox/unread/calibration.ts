@@ -1,4 +1,4 @@
-// Counts a folder's mail anew now and then, because the database only keeps running counts.
+// Counts a folder's mail again now and then, because the database only keeps running counts.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { toLedgerKey } from '../../sync/unread-ledger/raw-unread.ts'

@@ -53,7 +53,7 @@ test('an account list overtakes counts that are on their way, and gives way to t
 
 test('a folder is calibrated once in ten minutes, unless forced or registered anew', async () => {
   const { mail, mailbox, clock, service, stores } = await openBadges()
-  // The scheduler's refresh of the accounts would register them anew at a moment of its own.
+  // The scheduler's refresh of the accounts would register them again at a moment of its own.
   stores().scheduler.stop()
   const { accountId } = mail.of('gmail')
   const startsRun = async (force = false) => {

@@ -85,7 +85,7 @@ const commitMark = async (commit: Commit, emailId: string): Promise<void> => {
   const { op, payload, movedEmail } = commit
   const { opType, accountId } = op
   const { isRead, isStarred } = payload.apply
-  // The message has another id when its IMAP folder was renamed or numbered anew.
+  // The message has another id when its IMAP folder was renamed or renumbered.
   const presentId = movedEmail?.id
   if (movedEmail && presentId)
     await leasedCache(commit).relocateEmailToFolder(emailId, accountId, movedEmail.folderId, presentId)

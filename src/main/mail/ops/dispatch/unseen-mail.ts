@@ -18,7 +18,7 @@ import { type DispatchResult, resultOfRow } from './dispatch-result.ts'
 
 /**
  * A change that is older than this has waited, and looks for unseen mail first. Less than the time for which a removal
- * from an IMAP account can be undone; looking costs the others a request.
+ * from an IMAP account can be undone; for other accounts looking needs a request.
  */
 export const UNSEEN_AFTER_MS = 5000
 const PAGE_SIZE = 50

@@ -112,7 +112,9 @@ const resolveKnownIds = async (
   draftId: await findDraftId(dispatch, data, readDraftId),
 })
 
-/** Finds the server's id of a draft. An earlier attempt may have saved it, or an earlier save may have made it anew. */
+/**
+ * Finds the server's id of a draft. An earlier attempt may have saved it, or an earlier save may have created it again.
+ */
 const findDraftId = async (
   { run, log }: Dispatch,
   { accountId, emailId, draftId }: Pick<ComposeEmailData, 'accountId' | 'emailId' | 'draftId'>,
@@ -129,7 +131,7 @@ const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<
   if (!oldId) return
   const newId = saved.emailId || oldId
   run.emailIdAliases.record(oldId, newId)
-  // Another device had deleted the draft, and the server has made it anew.
+  // Another device had deleted the draft, and the server has created it again.
   if (data.draftId && saved.draftId) run.emailIdAliases.record(data.draftId, saved.draftId)
   noteFileIds(run.fileIds, data, saved.attachments)
   await writeOutcome(dispatch, 'applyDraftUpsertResult', cache =>

@@ -17,7 +17,7 @@ type UpsertStep =
 
 const SEND_REVISION_REUSE_ATTEMPTS = 3
 
-/** Saves the draft. A failed save costs the user no send, because the message then leaves in full. */
+/** Saves the draft. A failed save does not stop the send, because the message then leaves in full. */
 export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailData): Promise<UpsertStep> => {
   const { run, api, op, log, clock } = dispatch
   // Without a draft the save would make one, which stays behind when the send fails.

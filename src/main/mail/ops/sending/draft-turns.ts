@@ -94,7 +94,7 @@ export class DraftTurns {
   }
 
   /**
-   * Lists the turns that have been asked for and have not ended, by the present id of their draft. Grouped anew each
+   * Lists the turns that have been asked for and have not ended, by the present id of their draft. Grouped again each
    * time: an upload can give a draft another id while others wait under the old one.
    */
   listRequests(): ReadonlyMap<string, readonly DraftTurn[]> {

@@ -94,7 +94,7 @@ export const hideDraft = async (
 }
 
 /**
- * Removes the failed sends of a draft that is sent anew, or scheduled. Tried again from the outbox, the message would
+ * Removes the failed sends of a draft that is sent again, or scheduled. Tried again from the outbox, the message would
  * leave twice.
  */
 export const removeFailedSends = async (

@@ -5,7 +5,7 @@ import { tryOrWarn } from '../queue-log.ts'
 import { findUnansweredDraft } from './unanswered-drafts.ts'
 
 /**
- * Returns the server's id of a draft. Null also when the cache fails, which must not cost the user a message. Fails
+ * Returns the server's id of a draft. Null also when the cache fails, which must not lose the user's message. Fails
  * only when the server is to be asked and cannot answer.
  */
 export const readServerDraftId = async (

@@ -28,7 +28,7 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
     if (options.bypassPendingGuard) recentDeletions.forget(email.id)
     if (recentDeletions.has(email.id)) return
     await storage.setEmail(email, folders, options)
-    // Only the database knows whether it has spared a draft.
+    // Only the database knows whether it has kept a draft.
     if (options.skipsEditedDraft) bodies.delete(email.id)
     else bodies.set(email.id, email)
   },

@@ -20,7 +20,7 @@ export const DEFAULT_INTERVALS = {
   cacheCleanup: { active: DAY_MS, background: DAY_MS },
 } as const
 
-/** Shorter than the sweep's shortest interval, so that one slow account never costs the others a tick. */
+/** Shorter than the sweep's shortest interval, so that one slow account never delays the others. */
 const FOLDER_TICK_DEADLINE_MS = 28_000
 
 const ACTIVE_FOLDER_TASK = 'active-folder-refresh'

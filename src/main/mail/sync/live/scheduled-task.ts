@@ -36,7 +36,7 @@ export class ScheduledTask {
     return this.#timer?.intervalMs
   }
 
-  /** Starts the timer anew, so that the next run comes a full period from now. */
+  /** Restarts the timer, so that the next run comes a full period from now. */
   restartTimer(intervalMs: number | undefined, jitterFactor: number): void {
     this.#cancelTimer()
     if (intervalMs === undefined || intervalMs <= 0) return

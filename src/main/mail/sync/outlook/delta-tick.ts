@@ -124,9 +124,9 @@ const runTick = async (
 }
 
 /**
- * Reads the bodies of the mail that a tick has brought. A lot of mail is left to the prefetch. That reads no text anew,
- * and the text of a draft may have changed on another device: an edit of the old one would replace it. The feed reports
- * it only once, so a draft gets a second attempt.
+ * Reads the bodies of the mail that a tick has brought. A lot of mail is left to the prefetch. That reads no text
+ * again, and the text of a draft may have changed on another device: an edit of the old one would replace it. The feed
+ * reports it only once, so a draft gets a second attempt.
  */
 const readNewBodies = async (sync: SyncContext, { accountId, added }: Tick): Promise<void> => {
   const { missedDrafts, rateLimitGate, config } = sync

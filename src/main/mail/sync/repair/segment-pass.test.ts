@@ -314,7 +314,7 @@ test.each([
     await service.onBootstrapComplete(accountId, 'Work', daysAgo(200))
     await other.mailboxRename('Work', 'Jobs')
     await manager.updateFolder(accountId, 'Jobs')
-    // A message that was cached just now is spared, and must not be forgotten.
+    // A message that was cached just now is not deleted, and must not be forgotten.
     await service.scheduleSegmentReconcile(accountId, 'Work', 0)
     expect(readFolders()).toEqual(['Jobs', 'Jobs', 'Work', 'Work'])
     expect(await segmentStore.listForFolder(accountId, 'Work')).not.toEqual([])

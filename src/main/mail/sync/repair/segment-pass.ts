@@ -92,7 +92,7 @@ export class SegmentReconciler {
     return { added, patched, deleted, floorLowered, completed, unresolvedFolder: false }
   }
 
-  /** Must be called after a folder was filled anew: what earlier passes have listed says nothing about its cache. */
+  /** Must be called after a folder was filled again: what earlier passes have listed says nothing about its cache. */
   forgetFolder(accountId: string, folderId: string): void {
     this.#listedBands.get(accountId)?.delete(folderId)
   }
@@ -112,7 +112,7 @@ export class SegmentReconciler {
     await removeVanishedMail(run)
     if (counts.errors > 0) throw new Error('the mail of a vanished folder was not removed')
     await refileOwnMail(run)
-    // Mail that was cached only just now is spared, and goes with a later pass.
+    // Mail that was cached only just now stays, and is deleted by a later pass.
     const hasMail = (await listCachedMail(run)).length > 0
     if (!isCurrent()) return NOT_RUN
     await forgetImapFolder(run.syncManager.context, run, isCurrent)

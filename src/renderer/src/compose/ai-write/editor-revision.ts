@@ -30,7 +30,7 @@ export const computeEditorRevision = (input: RevisionInput): string => {
     ...attachmentKeys,
     ...(hasPosition ? [selectionStart, selectionEnd] : []),
   ].join('\0')
-  // The prime as a second start makes two hashes of one function.
+  // A second hash that starts from the prime makes equal values by chance unlikely.
   return `rev1:${hashText(text, FNV_OFFSET_BASIS)}${hashText(text, FNV_PRIME)}`
 }
 

@@ -36,7 +36,7 @@ export const createAttachmentList = ({ state }: ComposerContext) => {
     attachmentsForPayload: (): readonly ComposeAttachmentRef[] | undefined =>
       state.attachments.length > 0 || state.userTouchedAttachments ? plainAttachments() : undefined,
 
-    /** Changes an entry and answers how it was before. Null when the user has removed it meanwhile. */
+    /** Changes an entry and returns the earlier one. Returns null when the user has removed it meanwhile. */
     changeAttachment(
       clientId: string | undefined,
       change: Partial<ComposeAttachmentRef>,

@@ -58,7 +58,7 @@ export const rebuildAttachmentsFromReconcile = (
 /**
  * Replaces stored copies of the quoted message's files by references to the originals, whose bytes the server copies. A
  * draft that was prepared elsewhere may hold such copies. A file of the same name but another size is no copy: the
- * assistant has edited it. Changes the list in place and answers how many entries it has changed.
+ * assistant has edited it. Changes the list in place and returns how many entries it has changed.
  */
 export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origin: Origin): number => {
   if (!origin.id) return 0

@@ -70,7 +70,7 @@ export const createForwardedFiles = (composer: ComposerContext<typeof createAtta
     },
 
     /**
-     * Takes the files of the origin along and answers how many. `citedCids` are the pictures of the body, which come
+     * Takes the files of the origin along and returns how many. `citedCids` are the pictures of the body, which come
      * with the quote.
      */
     inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number {

@@ -12,7 +12,7 @@ import { newClientId } from './client-id.ts'
 export const createSavedAttachments = ({ state, editor }: ComposerContext) => {
   const { track } = useTracking()
 
-  /** Takes over the whole list. Gmail stores a draft anew at each save, so all ids change. */
+  /** Takes over the whole list. Gmail stores a draft again at each save, so all ids change. */
   const adoptList = (
     reconciled: readonly ReconciledAttachment[],
     savedAttachments: readonly SavedAttachment[] | undefined,

@@ -81,7 +81,7 @@ export const createBodyMentions = (composer: ComposerContext<typeof createBodyIn
   }
 }
 
-/** The place of the mention, measured anew at each scroll. */
+/** The place of the mention, measured again at each scroll. */
 const createAnchor = (trigger: BodyMentionTrigger): SuggestionAnchor => {
   const range = mentionTriggerRange(trigger)
   return { getBoundingClientRect: () => fitSuggestionWidth(range.getBoundingClientRect(), innerWidth) }

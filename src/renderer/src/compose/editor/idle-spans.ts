@@ -1,5 +1,5 @@
 // Removes elements without an effect from what is inserted. The browser would remove them one by one and lay out the
-// whole text anew after each, so that a long document or program froze the window for minutes.
+// whole text again after each, so that a long document or program froze the window for minutes.
 
 import {
   getChildNodes,

@@ -155,7 +155,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 
   const send = async (): Promise<void> => {
-    // A key can ask too early. Going on would close the assistant with all that was said there.
+    // A shortcut can come before the message may be sent. Continuing would close the assistant's panel and lose its
+    // conversation.
     if (aiWrite.isOpen() && !canLeave()) return void actions.stopAtOpenName()
     if (actions.sendCheckEnabled.value) await sendReviewed('send')
     else await sendNow(false)

@@ -16,7 +16,7 @@ type CaretNeeded = typeof createBodySelection | typeof createCaretPlacement
 type Needed = CaretNeeded | typeof createBodyInput | typeof createPictureUrls
 
 export const createImagePlaceholder = ({ state, editor, actions }: ComposerContext<Needed>) => ({
-  /** Inserts the picture and answers its entry in the list of files. Null without an editor. */
+  /** Inserts the picture and returns its entry in the list of files. Null without an editor. */
   async insertInlineImagePlaceholder(file: File): Promise<ComposeAttachmentRef | null> {
     const size = await readImageDimensions(file)
     if (!editor.value) return null

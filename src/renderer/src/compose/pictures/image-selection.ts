@@ -140,7 +140,7 @@ export const createImageSelection = (
     removeSelectedImage,
     deselectImage: (): void => selectImage(null),
 
-    /** Selects a clicked picture, and answers whether it was one. A click on anything else ends the selection. */
+    /** Selects a clicked picture, and returns whether it was one. A click on anything else ends the selection. */
     selectClickedImage(target: EventTarget | null): boolean {
       const image = isSelectable(target) ? target : null
       selectImage(image)

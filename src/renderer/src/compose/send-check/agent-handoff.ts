@@ -1,4 +1,4 @@
-// Hands a review over to the agent, which reads the saved draft and judges the findings anew.
+// Hands a review over to the agent, which reads the saved draft and judges the findings again.
 
 import { SEND_CHECK_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
 import type { SendCheckResult } from '#shared/send-check/result.ts'

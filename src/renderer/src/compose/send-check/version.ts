@@ -6,8 +6,8 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 type Files = readonly ComposeAttachmentRef[]
 
 /**
- * A text that changes with the bytes to be delivered, of which the review sees only names and counts. The ids that the
- * provider gives anew at each save play no part.
+ * A text that changes with the bytes to be delivered, of which the review sees only names and counts. Ids are ignored,
+ * because the provider changes them at each save.
  */
 export const sendCheckLocalVersion = (accountId: string, bodyHtml: string, attachments: Files): string =>
   JSON.stringify({

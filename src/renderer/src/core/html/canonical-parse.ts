@@ -1,5 +1,5 @@
 // Parses HTML with every newline of the source in place. A plain parse drops the one after `<pre>`, and the serializer
-// does not put it back, so each round through the editor would cost a line.
+// does not put it back, so each pass through the editor would lose a line.
 
 import { getLocalName, isHtmlElement, listAttributes, listElements, listNodes } from './dom-access.ts'
 

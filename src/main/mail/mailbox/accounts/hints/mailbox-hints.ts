@@ -61,7 +61,7 @@ export const noteAccountsRefreshed = (mailbox: MailboxContext): void => {
 }
 
 /**
- * Drops the hints of an account without counting them as shown: an account that returns is judged anew. Returns their
+ * Drops the hints of an account without counting them as shown: an account that returns is judged again. Returns their
  * number.
  */
 export const _dropMailboxHintsForAccount = ({ hints, log }: MailboxContext, accountId: string): number => {

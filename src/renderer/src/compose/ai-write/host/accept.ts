@@ -19,10 +19,10 @@ import { resolveAiWriteMode } from './context.ts'
 import type { createAiWriteOpening } from './open.ts'
 import { resolveAiRecipientName } from './recipient-lookup.ts'
 
-/** "[Subject]", "<subject>" and "Re:" say nothing. */
+/** Placeholders such as "[Subject]" and "<subject>", or a bare "Re:", are not a subject. */
 const PLACEHOLDER_SUBJECT = /^(?:\[.+\]|<.+>|re:|fwd?:)$/is
 
-/** Call it before a wait. The answer tells afterwards whether the user has typed meanwhile. */
+/** Call it before a wait. The returned function tells afterwards whether the user has typed meanwhile. */
 const watchTyping = (): (() => boolean) => {
   let hasTyped = false
   const note = () => {

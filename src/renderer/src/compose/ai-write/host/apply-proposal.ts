@@ -57,8 +57,8 @@ export const createProposalApplier = (
   }
 
   /**
-   * Takes over the recipients. Who was in the message keeps the name on their chip, and whomever the user has moved
-   * since stays in place or away.
+   * Takes over the recipients. People who were in the message keep the name on their chip, and those whom the user has
+   * moved or removed since stay as the user wants them.
    */
   const takeRecipients = (proposal: Proposal): void => {
     const entries = RECIPIENT_FIELDS.flatMap(field => state[field])
@@ -131,7 +131,7 @@ export const createProposalApplier = (
   }
 }
 
-/** The bare addresses: that the address book finds a name is no edit. */
+/** Compares bare addresses, because a name that the address book adds is no edit. */
 const toBareAddresses = (entries: readonly string[]): readonly string[] =>
   entries.map(entry => bareAddressOf(entry) || entry)
 

@@ -20,7 +20,7 @@ export const createFrameWriter = (write: () => void, now = () => performance.now
     write()
   }
   const askForFrame = (): void => {
-    // A frame that only waits would cost the browser a look at the whole page.
+    // Requests no frame without something to write, because each frame makes the browser check the whole page.
     if (!isAsked || isResting) return
     frame = requestAnimationFrame(() => {
       isResting = true

@@ -35,8 +35,8 @@ export const ENVELOPE_MARKERS = /<!--\s*(RECIPIENTS|SUBJECT)_UPDATED\s*-->/gi
 const CONTROL_KINDS = ['clarify', 'envelope', 'v2_envelope', 'no_change']
 
 /**
- * Takes the remarks about tools out of the text of one answer, however it is cut into pieces. `push` answers the text to
- * show, `finish` what is left at the end.
+ * Takes the remarks about tools out of the text of one answer, however it is cut into pieces. `push` returns the text
+ * to show, `finish` what is left at the end.
  */
 export const createAiWriteToolStatusDecoder = (onStatus: (status: AiWriteToolStatus) => void) => {
   let pending = ''

@@ -15,7 +15,7 @@ import { type AiWriteFeature, type AiWriteOutcome, aiWriteV1Outcome } from './tu
 
 export const QUICK_ACTIONS = ['shorter', 'moreFormal'] as const
 
-/** Whether the server offers no assistant to this account. Sending the prompt again is then no use. */
+/** Whether the server offers no assistant to this account. Sending the prompt again would then not help. */
 const isRefused = (error: unknown): boolean => /^HTTP 403\b/.test(messageOf(error))
 
 export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
@@ -61,7 +61,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
     request: AiWriteRequest,
     abort: AbortController,
   ): Promise<AiWriteOutcome> => {
-    // A proposal ignores a text that waits to be accepted, so that text is written anew.
+    // A proposal ignores a text that waits to be accepted, so that text is written again.
     if (!panel.isV2Pipeline() || panel.findGenerated()) return writeText(reqId, request, abort)
     const result = await runProposalTurn(reqId, request, abort.signal)
     if (result === 'aborted') return aiWriteV1Outcome('aborted')

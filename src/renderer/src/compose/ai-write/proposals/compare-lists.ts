@@ -10,8 +10,8 @@ export type Stretch<Item> = Readonly<{
 type Rule<Item> = Readonly<{
   isSame: (old: Item, current: Item) => boolean
   /**
-   * Items that are the same share at least one key. All others are spared the search, whose time grows with the square
-   * of their number.
+   * Equal items share at least one key. Items without a common key are not compared, because the time for that grows
+   * with the square of their number.
    */
   keysOf?: (item: Item) => readonly string[]
   timeoutMs: number

@@ -41,7 +41,7 @@ export const classifyTag = (name: string, attrs: Attributes): QuoteBoundaryKind 
  */
 export const splitQuotedTail = (html: string): QuotedTailSplit => {
   const open: TagToken[] = []
-  /** Counts the open elements by name, so that a closing tag without an opening one costs no search through them. */
+  /** Counts the open elements by name, so that a closing tag without an opening one needs no search through them. */
   const openCounts = new Map<string, number>()
   const countOpen = (name: string, change: 1 | -1): void =>
     void openCounts.set(name, (openCounts.get(name) ?? 0) + change)

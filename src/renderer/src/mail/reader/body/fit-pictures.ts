@@ -22,7 +22,7 @@ const findCrowdedPictures = (body: Element): ReadonlySet<Element> => {
 
 /**
  * Changes the styles of the pictures. The document must be in its frame: there the browser knows the sizes that the
- * mail sets, in whatever way.
+ * mail sets, in its attributes or styles.
  */
 export const fitPictures = (body: Element): void => {
   // Read all styles before the first change: otherwise the browser would compute them again for each picture.
