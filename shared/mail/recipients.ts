@@ -4,8 +4,8 @@
 import { textOf } from '#shared/outside-values.ts'
 import { angleAddressesIn, bareAddressOf } from './addresses.ts'
 import { colorOfContact, initialOfName } from './contact-marks.ts'
-import { forEachHeaderMark, isQuoted } from './header-quotes.ts'
 import { stripDirectionMarks } from './direction-marks.ts'
+import { forEachHeaderMark, isQuoted } from './header-quotes.ts'
 
 const NEEDS_QUOTES = /[()<>[\]:;@\\,."]/
 

@@ -1,6 +1,6 @@
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
-import { displayNameOf } from '#shared/mail/recipients.ts'
 import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
+import { displayNameOf } from '#shared/mail/recipients.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { MailboxNotifications } from '#shared/types/notifications.ts'
 import type { CoalescedNoticePayload, NewMailPayload } from './notification-service.ts'

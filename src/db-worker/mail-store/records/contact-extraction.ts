@@ -1,8 +1,8 @@
 // Finds the people whom a message names.
 
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
-import { displayNameOf } from '#shared/mail/recipients.ts'
 import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
+import { displayNameOf } from '#shared/mail/recipients.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { storedRecord } from '../core/stored-json.ts'
 

@@ -2,8 +2,8 @@
 // mention stay absent, and the cache keeps its value. Fields that the server sets to null are cleared there.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { shortenReferences } from '#shared/mail/message-ids.ts'
 import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
+import { shortenReferences } from '#shared/mail/message-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,

@@ -1,8 +1,8 @@
 // Recipients come as texts, as records with a name and an address, or all together in one text or one typed
 // list.
 
-import { formatRecipient, moveNameToFront, splitAddressList } from '#shared/mail/recipients.ts'
 import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
+import { formatRecipient, moveNameToFront, splitAddressList } from '#shared/mail/recipients.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 

@@ -64,8 +64,8 @@ export const catchUpWithServers = (mailbox: MailboxContext): void => {
 }
 
 /**
- * Passes on how a request of the change stream has ended. The HTTP client tells the queue about failed ones, but, which
- * cannot tell how a stream ends.
+ * Passes on how a request of the change stream has ended. The HTTP client reports failed requests to the queue by
+ * itself, but it cannot tell how a stream ends.
  */
 export const reportPollResult = ({ scheduler, opsService }: MailboxContext, result: PollResult): void => {
   scheduler?.reportNetworkSignal(result)

@@ -228,18 +228,21 @@ test('without a keychain, a session ends with the application', async () => {
 test.each<[what: string, end: (app: Started) => unknown, pagesAfterwards: number]>([
   ['a cancel', ({ auth }) => auth.cancelLogin(), 0],
   ['another start', ({ auth }) => void auth.startLoginViaSelect(), 1],
-])('%s before the browser has opened ends the earlier login, which then opens no page', async (_, end, pagesAfterwards) => {
-  const { start, backend } = await openAuthWorld()
-  const app = start()
-  const { answer, release } = heldAnswer(json({ status: 9 }))
-  backend.faults.plan('GET /api/login', { answer })
-  const login = app.auth.startLogin()
-  await backend.requests.waitFor('GET /api/login')
-  end(app)
-  const shown = app.statuses()
-  // The login does not wait for the answer, which may take long.
-  expect(await login).toEqual(CANCELLED)
-  release()
-  expect([app.pages.length, app.statuses()]).toEqual([pagesAfterwards, shown])
-  expect([app.auth.cancelLogin(), app.auth.cancelLogin()]).toEqual([pagesAfterwards === 1, false])
-})
+])(
+  '%s before the browser has opened ends the earlier login, which then opens no page',
+  async (_, end, pagesAfterwards) => {
+    const { start, backend } = await openAuthWorld()
+    const app = start()
+    const { answer, release } = heldAnswer(json({ status: 9 }))
+    backend.faults.plan('GET /api/login', { answer })
+    const login = app.auth.startLogin()
+    await backend.requests.waitFor('GET /api/login')
+    end(app)
+    const shown = app.statuses()
+    // The login does not wait for the answer, which may take long.
+    expect(await login).toEqual(CANCELLED)
+    release()
+    expect([app.pages.length, app.statuses()]).toEqual([pagesAfterwards, shown])
+    expect([app.auth.cancelLogin(), app.auth.cancelLogin()]).toEqual([pagesAfterwards === 1, false])
+  },
+)

@@ -178,28 +178,31 @@ test.each<[string, Partial<ComposerInputs>, Filled]>([
     { mode: 'draft', initialDraft: AGENT_DRAFT, quoteMode: 'reply', originMail: ORIGIN },
     { to: AGENT_DRAFT.to, quotes: 1 },
   ],
-])('%s opens filled and signed, and does not count as edited; the same holds for its draft', async (_, inputs, filled) => {
-  const { quotes, ...people } = filled
-  const first = await showComposer(inputs)
-  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const draft = first.api().snapshot()
-  expect(draft).toMatchObject(people)
-  expect(draft.body.match(/The panel has agreed/g)?.length ?? 0).toBe(quotes)
-  expect(draft.body.split(SIGNATURE)).toHaveLength(2)
-  expect(draft.body.split('data-vdv-sig')).toHaveLength(2)
-  expect(first.api().snapshot()).toEqual(draft)
-  first.close()
-  await nextTick()
+])(
+  '%s opens filled and signed, and does not count as edited; the same holds for its draft',
+  async (_, inputs, filled) => {
+    const { quotes, ...people } = filled
+    const first = await showComposer(inputs)
+    await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
+    const draft = first.api().snapshot()
+    expect(draft).toMatchObject(people)
+    expect(draft.body.match(/The panel has agreed/g)?.length ?? 0).toBe(quotes)
+    expect(draft.body.split(SIGNATURE)).toHaveLength(2)
+    expect(draft.body.split('data-vdv-sig')).toHaveLength(2)
+    expect(first.api().snapshot()).toEqual(draft)
+    first.close()
+    await nextTick()
 
-  const second = await showComposer(reopened(draft))
-  const { mode: _mode, originMessageId: _origin, ...kept } = second.api().snapshot()
-  expect(kept).toEqual({ ...draft, mode: undefined, originMessageId: undefined })
-  vi.advanceTimersByTime(60_000)
-  const edits = [...first.events, ...second.events].filter(name => name === 'dirty' || name === 'autosave')
-  expect(edits).toEqual([])
-  expect(second.events).toEqual(['baseline-ready', 'inline-inheritance-done'])
-})
+    const second = await showComposer(reopened(draft))
+    const { mode: _mode, originMessageId: _origin, ...kept } = second.api().snapshot()
+    expect(kept).toEqual({ ...draft, mode: undefined, originMessageId: undefined })
+    vi.advanceTimersByTime(60_000)
+    const edits = [...first.events, ...second.events].filter(name => name === 'dirty' || name === 'autosave')
+    expect(edits).toEqual([])
+    expect(second.events).toEqual(['baseline-ready', 'inline-inheritance-done'])
+  },
+)
 
 test('a signature that comes late stays away from a message that has been edited', async () => {
   const arrival = Promise.withResolvers<void>()

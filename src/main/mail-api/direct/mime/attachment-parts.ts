@@ -1,8 +1,8 @@
 // Lists the attachments of a message from its BODYSTRUCTURE, without fetching the body.
 
 import type { MessageStructureObject } from 'imapflow'
-import { isPicture } from '#shared/mail/pictures.ts'
 import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
+import { isPicture } from '#shared/mail/pictures.ts'
 import type { AttachmentDescriptor } from './decoded-email.ts'
 import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
 

@@ -97,17 +97,20 @@ test.for([
   // The signature inside the quote is somebody else's.
   ['<p>a</p><blockquote type="cite"><div id="vedovud-signature">S</div></blockquote>', 2],
   ['<p>a</p>', 1],
-] as const)('the user continues to write above the signature and the quoted message: %s', ([html, offset]) => {
-  const body = document.body.appendChild(document.createElement('div'))
-  onTestFinished(() => body.remove())
-  body.contentEditable = 'true'
-  body.innerHTML = html
-  body.focus()
-  getSelection()?.removeAllRanges()
-  createCaretPlacement({ editor: shallowRef(body) }).parkCaretBeforeSignature()
-  const { anchorNode, anchorOffset } = getSelection() ?? {}
-  expect([anchorNode, anchorOffset]).toEqual([body, offset])
-})
+] as const)(
+  'the user continues to write above the signature and the quoted message: %s',
+  ([html, offset]) => {
+    const body = document.body.appendChild(document.createElement('div'))
+    onTestFinished(() => body.remove())
+    body.contentEditable = 'true'
+    body.innerHTML = html
+    body.focus()
+    getSelection()?.removeAllRanges()
+    createCaretPlacement({ editor: shallowRef(body) }).parkCaretBeforeSignature()
+    const { anchorNode, anchorOffset } = getSelection() ?? {}
+    expect([anchorNode, anchorOffset]).toEqual([body, offset])
+  },
+)
 
 test('a link leads where its text says, also after that was corrected, went on or got another address', async () => {
   const { body, press } = await openBody('<div>x.test/ofer|</div>')

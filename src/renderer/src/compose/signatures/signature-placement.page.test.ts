@@ -66,9 +66,12 @@ test.for([
   ['new', '<blockquote type="cite">Pasted</blockquote>', EMPTY_LINE],
   ['reply', TEXT + EMPTY_LINE, EMPTY_LINE.repeat(2)],
   ['reply', TEXT + EMPTY_LINE.repeat(2), ''],
-] as const)('at the end of a body the missing empty lines are added above the signature: %s %s', ([mode, body, gap]) => {
-  expect(sign(mode, body)).toBe(body + gap + SIGNED + PROMO)
-})
+] as const)(
+  'at the end of a body the missing empty lines are added above the signature: %s %s',
+  ([mode, body, gap]) => {
+    expect(sign(mode, body)).toBe(body + gap + SIGNED + PROMO)
+  },
+)
 
 test.for([
   ['<div>Ada</div>', '<div>Ada</div><div>PS</div>', 'PS'],

@@ -191,19 +191,22 @@ test.each<[what: string, answer: ResponseAnswer, notice: object]>([
     { success: true, data: { message: '', providerUpdated: false } },
     { tone: 'warn', text: expect.stringContaining('the meeting is not in your calendar') },
   ],
-])('a user who has already opened another message is still told that the answer %s', async (_, answer, notice) => {
-  const { next, props } = openInvitation()
-  const late = Promise.withResolvers<ResponseAnswer>()
-  next.response = late.promise
-  await button('Accept').click()
-  const { calendarInvitation: _gone, ...plain } = props.detail
-  Object.assign(props, { detail: { ...plain, id: 'm2' } })
-  await expect.element(card).not.toBeInTheDocument()
-  late.resolve(answer)
-  await expect
-    .poll(() => useAppToast().toasts.value[0])
-    .toMatchObject({ ...notice, subtext: isolate('Design review') })
-})
+])(
+  'a user who has already opened another message is still told that the answer %s',
+  async (_, answer, notice) => {
+    const { next, props } = openInvitation()
+    const late = Promise.withResolvers<ResponseAnswer>()
+    next.response = late.promise
+    await button('Accept').click()
+    const { calendarInvitation: _gone, ...plain } = props.detail
+    Object.assign(props, { detail: { ...plain, id: 'm2' } })
+    await expect.element(card).not.toBeInTheDocument()
+    late.resolve(answer)
+    await expect
+      .poll(() => useAppToast().toasts.value[0])
+      .toMatchObject({ ...notice, subtext: isolate('Design review') })
+  },
+)
 
 test('the time is that of the calendar, and named by its zone when the computer has another one', async () => {
   const times = { startTime: '2031-01-02T03:30:00Z', endTime: '2031-01-02T04:30:00Z' }

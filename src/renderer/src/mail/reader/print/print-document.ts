@@ -1,8 +1,8 @@
 // Builds the document that is printed: that of the reading frame, with a header and styles for paper.
 
 import { parseColor } from '#renderer/core/html/email-colors.ts'
-import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { stripDirectionMarks } from '#shared/mail/direction-marks.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { FRAME_LAYER, ONLY_HEIGHT } from '../body/frame-document.ts'
 
 export type PageSize = 'A4' | 'Letter'
