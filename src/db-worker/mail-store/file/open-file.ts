@@ -21,6 +21,7 @@ export class OpenFile {
     return this.#statements.statement(sql)
   }
 
+  /** Returns the state that `create` has made for this file. It ends when the file is closed. */
   memory<Memory extends object>(create: () => Memory): Memory {
     const known = this.#memories.get(create)
     if (known) return known as Memory
@@ -29,6 +30,7 @@ export class OpenFile {
     return created
   }
 
+  /** Runs the work after the delay, unless the file is closed before. */
   later(delayMs: number, work: () => void): void {
     const timer = setTimeout(() => {
       this.#timers.delete(timer)

@@ -1,4 +1,5 @@
-// Divides the mail of one search into parts, and reads the results of each.
+// Divides the mail for a sweep into requests, and reads their answers. A sweep is a search in which the assistant finds
+// matches in the newest mail that share no word with the query.
 
 import { isRecord, recordOf } from '#shared/outside-values.ts'
 import { compareTexts } from '#shared/text/compare.ts'

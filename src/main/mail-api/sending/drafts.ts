@@ -68,7 +68,7 @@ export const drafts = (api: MailApi) => {
       })
     },
 
-    /** Lets a save that does not use this service end together with the others. */
+    /** Returns a signal that ends saves when the computer has slept, for those that do not use this service. */
     untilSleep: (): AbortSignal => sleep.signal,
 
     /**

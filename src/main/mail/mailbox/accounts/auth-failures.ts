@@ -51,7 +51,7 @@ const pauseAccount = (
   // The windows get the known accounts at once: the refresh may be refused, because the last one was a moment ago.
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts: listKnownAccounts(mailbox) })
   void refreshAccountsFromServer(mailbox, {
-    // Whoever removes an account on another device to add it again does so at once, and only a list that lacks it in
+    // A user who removes an account on another device to add it again does so at once, and only a list that lacks it in
     // between proves its return.
     force: blockReason === 'account_not_connected',
     reason: 'needs_reauth',

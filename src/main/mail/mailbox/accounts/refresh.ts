@@ -168,7 +168,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     log.info(
       `refreshAccountsFromServer ok reason:${reason} count:${accounts.length} ${summarizeUnread(mailbox)}`,
     )
-    // An account was added on another device, or by a consent whose answer was lost. The calendar asks anew only when
+    // An account was added on another device, or by a consent whose answer was lost. The calendar asks again only when
     // told.
     if (previousIds && accounts.some(({ id }) => !previous.has(id)))
       mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)

@@ -176,8 +176,8 @@ export class AccountWorkerFiber {
     if (this.#isStopped()) return
     if (this.#isWakeRequested) return this.#schedule(0)
     // While the network is in doubt, the gate lets one change leave, and its verdict wakes the worker. That verdict may
-    // stay away when the change has failed at its mail server, so what waits for another attempt gets it all the same,
-    // one at a time.
+    // not come when the change has failed at its mail server, so changes that wait for another attempt get their time
+    // here all the same, one at a time.
     const isInDoubt = deps.monitor.dispatchBudget() === 'one'
     const delayMs = await this.#readDelayToNextDeadline(hasProgressed && !isInDoubt ? null : startedAt)
     // A wake during the read above has armed an earlier tick, or started one.

@@ -45,8 +45,7 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     ([address], [formerAddress, formerContent]) => {
       if (address !== formerAddress) return
       if (formerContent) formerDefaults.add(formerContent)
-      // During a review this would be a change of the message, and whoever has pressed Send would have to press it
-      // again.
+      // During a review this would be a change of the message, and the user would have to press Send again.
       if (!state.holdRecipientNames) actions.signUntouchedBody()
     },
   )

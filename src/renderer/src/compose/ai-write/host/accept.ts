@@ -108,7 +108,7 @@ export const createAiWriteAccept = (
       .map(displayNameOf)
     const unknown = RECIPIENT_FIELDS.flatMap(field => {
       const { emails, names } = splitAddressMetadata(metadata[field])
-      // With the flag the answer names everybody, and whoever it leaves out must not get the message. A name can be
+      // With the flag the answer names everybody, and those whom it leaves out must not get the message. A name can be
       // that of somebody from another row, whom no address book may know.
       if (emails.length > 0 || metadata.recipients_updated === 'true') {
         const isNamed = (entry: string) => names.includes(displayNameOf(entry))
