@@ -1,6 +1,6 @@
-// Only a device sees new mail in an IMAP account, and the backend must learn of it. The backend chooses one
-// of the user's devices for that, and this loop takes part for one account. The lists on this device are
-// updated by the sync engine.
+// Tells the backend about new mail in an IMAP account, which only a device can see. The backend chooses one of the
+// user's devices for that, and this loop takes part for one account. The lists on this device are updated by the sync
+// engine.
 
 import { randomUUID } from 'node:crypto'
 import { type CancelTimer, type Clock, systemClock } from '#main/foundation/clock.ts'

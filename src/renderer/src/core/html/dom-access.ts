@@ -1,5 +1,5 @@
-// In foreign HTML `<img name=body>` hides that member of the document, and `<input name=style>` that of its form.
-// These functions reach the real members through the prototypes, also on the nodes of a frame.
+// Reads elements of foreign HTML through the prototypes, also in a frame. In such HTML `<img name=body>` hides that
+// member of the document, and `<input name=style>` that of its form.
 
 export const getParentElement = (node: Node): Element | null =>
   Reflect.get(Node.prototype, 'parentElement', node)

@@ -1,3 +1,5 @@
+// The providers whose accounts are added in the browser (a "bind"), with their names and the permissions to ask for.
+
 import type { BindProvider } from '#main/session/bind/add-mailbox-attempt.ts'
 
 export const BIND_PROVIDERS = {
