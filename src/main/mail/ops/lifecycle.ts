@@ -33,7 +33,8 @@ export const startQueue = async (context: OpsContext, options: OpsStartOptions):
       endRun(context, run)
       throw error
     }
-    // The start goes on: without a queue the mailbox would not open, and stored mail can be read on a full disk.
+    // The start continues after a failure: without a queue the mailbox would not open, and stored mail can be read even
+    // on a full disk.
     context.log.warn('recovery not written yet', { msg: error })
     isRecovered = false
   }
@@ -66,8 +67,8 @@ export const stopQueue = async (context: OpsContext): Promise<void> => {
 }
 
 /**
- * Carries out now, not at some later start, what the user could still undo and what only waits behind another change.
- * Returns how many changes could still be undone. Never fails.
+ * Sends the changes that the user could still undo, and those that only wait behind another change, instead of leaving
+ * them to the next start. Returns how many changes could still be undone. Never fails.
  */
 export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<number> => {
   if (!run) return 0
@@ -95,7 +96,7 @@ export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: 
     await storage?.releaseHeldRemovals(accountId)
     return storage?.listOutbox(accountId)
   })
-  // A message with large attachments gets more time, or it would be cut off on its way.
+  // A message with large attachments gets more time, or its upload would be cut off.
   await fibers.get(accountId)?.drainNow(waiting?.some(isUnsentMessage) ? DISPATCH_BUDGET_MS : undefined)
 }
 
@@ -174,7 +175,7 @@ const installHooks = (context: OpsContext, run: OpsRun): void => {
   const { log, summary } = context
   const { opQueueStorage, installSyncHooks, installStorageOverlay, uninstallers } = run
   const onEmailHardDeleted = (emailId: string, accountId: string | null): void => {
-    // A save that has come in during the deletion holds the newest text. The feed of an Outlook folder also reports
+    // A save that was queued during the deletion contains the newest text. The feed of an Outlook folder also reports
     // mail as deleted that another device has moved, and its marks still hold there.
     const keptTypes: readonly OpType[] = isOutlookAccountId(accountId)
       ? ['send', 'draft-upsert', 'mark-read', 'star']

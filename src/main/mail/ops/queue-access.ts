@@ -1,4 +1,4 @@
-// The first and the last step of everything that writes into the queue.
+// The first and the last step of every write into the queue.
 
 import type { AccountLease } from '../sync/cache/account-leases.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'

@@ -155,7 +155,9 @@ const rollBackRunning = (context: OpsContext, run: OpsRun): Promise<number> =>
     return changes.total + sends.total
   })
 
-/** Runs `recover` while no worker sends anything: only then is a running row known to be nobody's. */
+/**
+ * Runs `recover` while no worker sends anything: only then does a row that is marked as running belong to no worker.
+ */
 const pauseWorkersDuring = async <Result>(
   { fibers }: OpsContext,
   recover: () => Promise<Result>,

@@ -17,7 +17,7 @@ const TRANSIENT_FAILURE = /timeout|etimedout|429|502|503|504/i
 
 type Mailbox = Readonly<{ accountId: string; accountEmail: string }>
 
-/** Returns the ids of the messages that were read. Never throws, so nobody has to wait for it. */
+/** Returns the ids of the messages that were read. Never throws, so callers need not wait for it. */
 export const _fetchAndUpdateBodies = async (
   sync: SyncContext,
   accountId: string,

@@ -44,7 +44,7 @@ export class CoalescedRefresh<Value> {
     return this.#joinOrStart()
   }
 
-  /** Callers that have joined a running request still get its outcome; all other waiting callers fail. */
+  /** Callers that have joined a running request still get its outcome; the other waiting callers fail. */
   reset(): void {
     this.#epoch++
     this.#inFlight = undefined

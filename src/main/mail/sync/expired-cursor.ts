@@ -1,5 +1,5 @@
-// Recovers when a server no longer accepts a cursor: it is dropped and the folder is bootstrapped again, while cached
-// mail stays.
+// Recovers when a server no longer accepts a cursor: it is deleted and the folder is synced from its first page again,
+// while cached mail stays.
 
 import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { recordOf } from '#shared/outside-values.ts'

@@ -91,9 +91,7 @@ export const _sweepSendConfirms = async (sync: SyncContext): Promise<void> => {
   }
 }
 
-/**
- * Calls a hook without waiting for it: the hook may itself wait for an update of the folder whose run has called it.
- */
+/** Calls a hook without waiting for it: the hook may itself wait for an update of the folder that has called it. */
 export const callHook = (sync: SyncContext, failure: string, call: () => unknown): void => {
   Promise.try(call).catch(error => warnOfFailure(sync, failure, error))
 }

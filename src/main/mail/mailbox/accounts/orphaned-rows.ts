@@ -42,13 +42,14 @@ export const _pruneOrphanedAccountRows = async (
       await mailbox.opsService?.disconnectAccount(accountId, saveInOtherAccount)
       await keepUnsavedDrafts(mailbox, accountId, drafts, saveInOtherAccount)
     }
-    // A message on its way may still fail, and its text be needed then. The next list finds its account again.
+    // A message that is being sent may still fail, and its text is needed then. Its account is deleted after the next
+    // list.
     const isSending = async (accountId: string) =>
       (await opQueueStorage.listOutbox(accountId)).some(
         ({ opType, status }) => opType === 'send' && status === 'running',
       )
-    // Waiting changes go as well, or they would wait for ever. After one answer without the account they are kept:
-    // nothing could bring them back.
+    // Changes that wait for a removed account are deleted too, or they would wait for ever. They are kept until a
+    // second list lacks the account, because nothing could restore them.
     const withChanges = await opQueueStorage.listAccountIds()
     for (const id of withChanges) {
       if (!isSameSession()) return
@@ -59,7 +60,7 @@ export const _pruneOrphanedAccountRows = async (
       const { id } = account
       if (!isSameSession()) return
       if (!id || isWanted(id) || (await isSending(id))) continue
-      // Runs also without waiting changes: a message that has failed must know that its draft goes.
+      // Also needed without waiting changes: a failed message in the queue must learn that its draft is deleted.
       if (wasRemovalAsked(account) || previousIds?.has(id) === false) await disconnect(id)
       // The account may be missing from this one answer only, also from the first after a start.
       else if (withChanges.includes(id) || (await storage.hasOwnMail(id))) continue

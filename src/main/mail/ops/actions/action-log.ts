@@ -11,7 +11,7 @@ import { callListener } from '../queue-log.ts'
 export type TrackedAction = Omit<Parameters<typeof MailTelemetry.action>[0], 'source' | 'offline'> &
   Readonly<{ source?: string }>
 
-/** The name under which a change is reported, both when it is asked for and when it ends. */
+/** The name under which a change is reported, both when it is queued and when it ends. */
 export const OP_TYPE_TO_ACTION: Readonly<Partial<Record<OpType, string | undefined>>> = Object.fromEntries(
   Object.entries(OP_KINDS).map(([opType, { reportedAs }]) => [opType, reportedAs]),
 )

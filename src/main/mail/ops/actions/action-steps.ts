@@ -12,7 +12,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { _logEnqueueResult, _trackAction, OP_TYPE_TO_ACTION, type TrackedAction } from './action-log.ts'
 
-/** What the usage event of an action says beyond what its rows tell. */
+/** Properties of an action's usage event that its rows do not contain. */
 export type ActionDetails = Pick<TrackedAction, 'source' | 'toFolder' | 'value'>
 
 /** Lets one action write into the queue of one account. */
@@ -109,7 +109,7 @@ export const labelHold = async (
 ): Promise<Pick<EnqueueInput, 'initialNextRetryAt'>> => {
   if (!cache || providerKindFromAccountId(accountId) !== 'gmail') return {}
   const restorable = ['TRASH', 'SPAM'].includes(targetFolderId) ? 0 : 1
-  // A failed read does not stop the move, which matters more than where its undo leads.
+  // A failed read does not stop the move. Only its undo is then less exact.
   const foldersById = await cache.listFolderIdsForEmails(accountId, emailIds).catch(() => null)
   const losesLabels = foldersById
     ?.values()

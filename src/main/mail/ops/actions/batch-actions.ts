@@ -33,7 +33,7 @@ export type DeleteBatchInput = BatchInput<DeletedItem>
 export type MarkReadBatchInput = BatchInput<Item> & Readonly<{ isRead: boolean }>
 export type StarBatchInput = BatchInput<Item> & Readonly<{ isStarred: boolean }>
 
-/** `emailId` is the one that the move was asked for, also when the message has another by now. */
+/** `emailId` is the id with which the move was requested, even if the message has another one by now. */
 export type QueuedMove = Readonly<{ accountId: string; emailId: string; opId: string; cancelOut: boolean }>
 
 type AccountBatch<Member> = Readonly<{ action: AccountAction; items: readonly Member[] }>
@@ -41,7 +41,7 @@ type AccountBatch<Member> = Readonly<{ action: AccountAction; items: readonly Me
 /** The rows of one type for one account. */
 type ChangeGroup = Readonly<{ action: AccountAction; changes: readonly EnqueueInput[] }>
 
-/** The tidy waits for its moves and reports their outcome, so they end without a toast. */
+/** A tidy-up waits for its moves and reports their outcome, so they end without a toast. */
 const TIDY_SOURCE = 'one_click_tidy'
 
 export const archiveBatch = async (

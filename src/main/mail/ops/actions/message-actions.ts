@@ -46,17 +46,17 @@ export type DeleteInput = ArchiveInput & Readonly<{ folderWellKnownName?: string
 export type SpamInput = MessageInput & Readonly<{ sourceFolder?: string }>
 export type NotSpamInput = SpamInput &
   Readonly<{
-    /** For an undo: where the message lay when it was reported. */
+    /** For an undo: the folder of the message when it was reported. */
     restoreFolderId?: string | undefined
   }>
 
-/** The source of a mark that comes with the opening of a message. */
+/** The source of a "read" mark that is set by opening a message. */
 const READ_BY_OPENING = 'auto_read'
 
 export const markRead = (context: OpsContext, input: MarkReadInput): Promise<void> => {
   const { accountId, emailId, accountEmail, isRead, source } = input
   const message = { accountId, emailId, accountEmail }
-  // The failure stays silent, because a folder that others share for reading alone keeps its mail unread.
+  // A failure is not shown: in a folder that is shared read-only, mail always stays unread.
   const silentFailure = source === READ_BY_OPENING
   return setFlag(
     context,
@@ -154,7 +154,7 @@ export const notSpam = async (context: OpsContext, input: NotSpamInput): Promise
     return
   }
   const result = await enqueueSpamVerdict(action, 'not-spam', { ...input, emailId })
-  // Gmail moves whatever is no spam into the inbox, so a message that was not there is archived again.
+  // Gmail moves mail that is marked as "not spam" into the inbox, so a message that was not there is archived again.
   if (context.reportedOutsideInbox.delete(emailId) && restoreFolderId)
     await action.enqueue({
       accountId,

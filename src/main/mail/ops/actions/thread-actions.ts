@@ -1,4 +1,4 @@
-// Changes of a whole conversation: one row, which names the conversation and no message.
+// Changes of a whole conversation. Each is one row in the queue, which names the conversation and no message.
 
 import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
 import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
@@ -71,7 +71,7 @@ export const threadTrash = async (context: OpsContext, input: ThreadInput): Prom
   return removeThread(action, 'thread-trash', input)
 }
 
-/** Lists the members, or none after a failure: the change itself matters more than what is done for each member. */
+/** Lists the members, or none after a failure, which must not stop the change itself. */
 const listMembers = async (
   { run: { cache }, accountId }: AccountAction,
   threadId: string,

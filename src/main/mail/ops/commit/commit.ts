@@ -188,7 +188,7 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
   refreshLabels(commit)
 }
 
-/** Leaves out answers that have arrived since the move: they lie where the server has put them, and stay. */
+/** Leaves out replies that have arrived since the move, because the server has not moved them. */
 const replayThreadMove = async (
   commit: Commit,
   members: readonly string[],

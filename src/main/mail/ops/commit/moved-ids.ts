@@ -1,5 +1,5 @@
-// Leads from the earlier ids of IMAP messages to their present ones. A message has a new id after each move, and an
-// undo, or a part that has stored the id, still uses the old one.
+// Finds the present id of an IMAP message by an earlier one. A message has a new id after each move, and an undo, or a
+// part that has stored the id, still uses the old one.
 
 import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import type { OkResult } from '../dispatch/dispatch-result.ts'

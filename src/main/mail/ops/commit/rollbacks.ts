@@ -1,5 +1,5 @@
-// Takes refused changes back. Most write nothing before their commit, and vanish with their row; these are the two that
-// do write.
+// Reverts refused changes in the cache. Most changes write nothing there before their commit, and disappear with their
+// row in the queue; these are the two that do write.
 
 import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -14,8 +14,8 @@ export const rollBackUndoStep = async (writer: CacheWriter): Promise<void> => {
   const { undoOf: removalId, undoAfter } = payload
   // A message that cannot get its label back still returns to the inbox.
   if (!removalId || undoAfter || op.opType === 'move') return
-  // The later steps would start from where this one has not brought the mail, and leave it in the trash as if it were
-  // restored.
+  // The later steps expect the mail where this step should have moved it. They would leave it in the trash and count it
+  // as restored.
   await tryOrWarn(
     error => context.log.warn('later undo steps not dropped', { opId: op.id, msg: error }),
     async () => {

@@ -1,5 +1,5 @@
-// Brings answers back that were archived or deleted with their conversation. Gmail and Outlook change whole
-// conversations, so an answer that arrives in the same instant goes along unread, and nobody would look for it there.
+// Brings replies back that were archived or deleted together with their conversation. Gmail and Outlook change whole
+// conversations, so a reply that arrives in the same moment is moved along unread, and the user would never see it.
 
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -20,12 +20,12 @@ type Folders = Pick<OpsCacheBridge, 'resolveWellKnownFolderId'>
 
 type Removal = Readonly<{ row: QueuedOp; payload: StoredPayload; at: number }>
 
-/** How long a message can be under way. */
+/** The longest time that a message can take to arrive. */
 const DELIVERY_MS = 5 * 60_000
-/** How fast the clock of a sender may be. What has come later lies there by a rule of the user's. */
+/** How far ahead a sender's clock may be. Mail that has come later was filed there by a rule of the user. */
 const FAST_CLOCK_MS = 60_000
 
-/** Must be given mail that was not on this device before. Never fails. */
+/** Must be given mail that is new on this device. Never fails. */
 export const returnCaughtAnswers = async (
   context: OpsContext,
   accountId: string,
@@ -44,7 +44,7 @@ export const returnCaughtAnswers = async (
       error => log.warn('caught answer not returned', { emailId: email.id, msg: error }),
       async () => {
         if (!lease()) return
-        // Without this, the removal would go on hiding the answer.
+        // Without this, the removal would go on hiding the reply.
         await run.opQueueStorage.noteUnseenMail(row.id, { seenUpTo: Date.parse(email.date) - 1 })
         await run.opQueueStorage.enqueue(buildReturn(cache, row, payload, email.id))
         log.info('Answer returned that its conversation had taken along', { opId: row.id, emailId: email.id })
@@ -55,8 +55,8 @@ export const returnCaughtAnswers = async (
 }
 
 /**
- * Brings answers back that have come while the removal was on its way. Returns their ids, because the removal has to
- * leave them alone in the cache.
+ * Brings back replies that have come while the removal was being sent. Returns their ids, because the removal must not
+ * touch them in the cache.
  */
 export const returnLateAnswers = async (
   { run, cache, op, payload, log }: Dispatch,
@@ -103,10 +103,7 @@ const wasCaught = (folders: Folders, { row, payload, at }: Removal, email: Parse
 const folderAfterRemoval = (folders: Folders, row: QueuedOp, payload: StoredPayload): string =>
   _resolvePhysicalTargetFolder(folders, row, payload) ?? GMAIL_SYNTHETIC_ARCHIVE_ID
 
-/**
- * Builds the change that brings an answer back. At Gmail it leads to the inbox, where the answer arrived whatever
- * folder the user was looking at.
- */
+/** Builds the change that brings a reply back. At Gmail its target is the inbox, where every reply arrives. */
 const buildReturn = (
   folders: Folders,
   row: QueuedOp,

@@ -16,7 +16,7 @@ import type { OpErrorClass } from '#shared/types/op-queue.ts'
 import { type FailedResult, networkRetry, type RejectResult, rejection } from './dispatch-result.ts'
 
 /**
- * Codes of failures that pass. "closed" and "cancelled" come from the direct path when it ends before the queue does.
+ * Codes of temporary failures. "closed" and "cancelled" come from the direct path when it ends before the queue does.
  */
 const PASSING_PROVIDER_CODES: ReadonlySet<string | undefined> = new Set([
   'mailbox_busy',
@@ -68,14 +68,15 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
     return isServerError ? rejection(result.message ?? 'server error') : result
   }
   const isImap = isImapAccountId(accountId)
-  // The send waits for the network for as long as that takes. Its error names the mail server, so that the user can
-  // still take the message back.
+  // The send waits until the network is back. Its error names the mail server, so that the user can still take the
+  // message back.
   if (isImap && error.code === 'provider_unavailable' && isWithoutNetwork(error))
     return networkRetry(waitErrorForProvider('imap'))
   // Such a failure is no refusal: the server has not objected to anything that the user wrote.
   if (isImap && error.code === 'provider_rejected' && isConnectionFailure(error))
     return { kind: 'retry', reason: 'provider', message: error.message, provider: 'imap' }
-  // Tried again a few times only: some servers just hang up on what they do not take, and a certificate can stay wrong.
+  // Tried again a few times only: some servers close the connection instead of refusing a message, and an invalid
+  // certificate can stay invalid.
   const isPassing = isIdentityFailure(error) || isPostponed(error)
   if (error.code === 'upload_interrupted' || (isImap && error.code === 'provider_rejected' && isPassing))
     return { kind: 'retry', reason: 'http5xx', message: error.message }

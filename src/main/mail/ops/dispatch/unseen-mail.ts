@@ -1,6 +1,6 @@
-// Spares mail that the user had not seen when they made a change. Such mail arrives while a change waits, as for a
-// network or because it can still be undone. The backend changes whole conversations and folders, and would archive an
-// answer, or mark it as read, before anybody has seen it.
+// Keeps a change away from mail that the user had not seen when they made it. Such mail arrives while the change waits
+// for the network, or because it can still be undone. The backend changes whole conversations and folders, and would
+// archive an answer, or mark it as read, before anybody has seen it.
 
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
@@ -168,13 +168,13 @@ export const latestSeen = (newestKnown: unknown, changedAt: number): number => {
   return Math.max(newestMs + STORED_TO_MS, Math.min(changedAt, newestMs + SAME_MESSAGE_MS))
 }
 
-/** Whether a message has come since. Junk that dates itself far into the future has not. */
+/** Whether a message has come since. Mail that is dated far in the future does not count. */
 const hasComeSince = ({ clock }: Dispatch, sinceMs: number, { date }: Pick<EmailRow, 'date'>): boolean => {
   const dateMs = Date.parse(filledText(date) ?? '')
   return dateMs > sinceMs && dateMs <= clock.now() + NEW_MAIL_LEAD_MS
 }
 
-/** Runs a step that spares unseen mail. The change itself must not fail with it. */
+/** Runs a step that protects unseen mail. If it fails, the change is made all the same. */
 const tryToSpare = <Result>(
   { log, op }: Dispatch,
   step: () => Promise<Result>,

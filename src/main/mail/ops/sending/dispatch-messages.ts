@@ -1,5 +1,5 @@
-// Brings a draft or a message to its server. Once the server has taken it the result is "ok", whatever becomes of the
-// cache: another attempt would make a second draft, or deliver the message twice.
+// Brings a draft or a message to its server. Once the server has taken it the result is "ok", even if the cache cannot
+// be written: another attempt would make a second draft, or deliver the message twice.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { readMissingFiles } from '#main/mail-api/sending/missing-files.ts'
@@ -64,10 +64,7 @@ export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData)
   return OK
 }
 
-/**
- * Marks a failure as one from before the send. However a request ahead of the message fails, the message has not left
- * and can still be taken back.
- */
+/** Marks a failure that happened before the send. The message has then not left, and can still be taken back. */
 const failUnsent = (error: unknown): never => {
   if (!(error instanceof VURaziError)) throw error
   throw new VURaziError('NetworkOffline', error.message, { code: error.code, cause: error })
@@ -193,8 +190,8 @@ const postGroupReply = async (dispatch: Dispatch, data: ComposeEmailData): Promi
 }
 
 /**
- * Returns the message as a post, which holds no files. Each picture that its text still named would show as a broken
- * one.
+ * Returns the message as a post: without the files that no post can hold, and without the pictures in its text that
+ * would show as broken.
  */
 const asPost = (data: ComposeEmailData): ComposeEmailData => ({
   ...data,

@@ -87,7 +87,7 @@ const followNewEmailId = async (
     log.warn('Send dispatch step:upsert rekey failed', { ...ids, reason: error })
     return data
   }
-  // The worker passes this very record on with the result, and a failure must find the draft under its new id.
+  // The worker passes the same record on with the result, and the handling of a failure needs the draft's new id.
   Object.assign(op, { emailId: newId })
   log.info('Send dispatch step:upsert row rekeyed', { newEmailId: newId, opId: op.id })
   return { ...data, emailId: newId, ...(data.originalMessageId === oldId && { originalMessageId: newId }) }

@@ -19,8 +19,8 @@ export type DraftTurn = {
   /** Settles when no upload has to wait for this turn any more. */
   readonly letsUploadsPass: Promise<void>
   /**
-   * Called by a turn that has dropped the draft's saves and goes on for long: behind an upload, all changes of the
-   * account wait.
+   * Called by a turn that has dropped the draft's saves and takes long. Uploads then need not wait for it, and neither
+   * do the other changes of the account behind them.
    */
   letUploadsPass(): void
   hasBegun: boolean

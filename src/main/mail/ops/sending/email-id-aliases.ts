@@ -1,4 +1,4 @@
-// Leads from the earlier ids of a draft to its present one. The id changes at its first upload, and at Gmail with every
+// Finds the present id of a draft by an earlier one. The id changes at its first upload, and at Gmail with every
 // upload, and a composer may still use an earlier id.
 
 import type { Clock } from '#main/foundation/clock.ts'
@@ -30,7 +30,7 @@ export class EmailIdAliases {
 
   record(oldId: string, realId: string): void {
     if (oldId === realId) return
-    // An id that is in use again leads nowhere else, so no chain of ids is a circle.
+    // Both ids are removed first: an id that is in use again leads to no other, so no chain of ids becomes a circle.
     for (const id of [oldId, realId]) this.#aliases.delete(id)
     this.#aliases.set(oldId, { realId, recordedAt: this.#clock.now() })
     this._pruneEmailIdAliases()

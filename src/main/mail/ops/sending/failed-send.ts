@@ -1,4 +1,4 @@
-// Gives the text of a send back when it has failed for good.
+// Restores the draft of a send that has failed for good.
 
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
@@ -37,7 +37,7 @@ export const draftOfSend = (op: QueuedOp): ComposeEmailData | null => {
     people.filter(person => refused.includes(bareAddressOf(person)))
   const [to, cc, bcc] = [keepRefused(data.to), keepRefused(data.cc), keepRefused(data.bcc)]
   const left = [...to, ...cc, ...bcc].map(bareAddressOf)
-  // A server can name somebody differently than the user, and nobody may get lost.
+  // A server can write an address differently than the user did, and no recipient may get lost.
   return refused.every(address => address && left.includes(address)) ? { ...data, to, cc, bcc } : data
 }
 

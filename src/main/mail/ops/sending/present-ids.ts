@@ -1,6 +1,6 @@
 // Replaces outdated ids of messages and files. A message has another id after it has moved on an IMAP server, and the
-// files of a draft have others after each save at Gmail. Whoever has not heard of that yet still names the old ones: an
-// answer, a composer whose save has waited for the one before, the agent's card of a draft that is written in Drafts.
+// files of a draft have others after each save at Gmail. Some requests still use the old ones: a reply, a composer
+// whose save has waited for an earlier one, or the agent's card of a draft that is being edited in Drafts.
 
 import { claimCounterpart } from '#shared/mail/file-counterpart.ts'
 import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'

@@ -1,4 +1,4 @@
-// Sends a message in another way that was refused for its sender.
+// Sends a message in another way when the server has refused its sender.
 
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
@@ -12,7 +12,7 @@ import { callListener } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './queued-drafts.ts'
 import { hideDraft, queueSend } from './send.ts'
 
-/** Returns the id of the send that replaces the refused one, or null when this way is not open to it. */
+/** Returns the id of the send that replaces the refused one, or null when there is no other way. */
 export const recoverSendAsFailure = async (
   context: OpsContext,
   opId: string,

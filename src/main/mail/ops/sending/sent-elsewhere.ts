@@ -88,7 +88,7 @@ const listNewest = async ({ api, cache }: Server, accountId: string, key: 'draft
 }
 
 /**
- * Whether the copy holds all of the message. The other device may not have known of a file or a recipient that was
+ * Whether the copy contains the whole message. The other device may not have known of a file or a recipient that was
  * added here.
  */
 const isWhole = (sent: EmailRow, data: ComposeEmailData): boolean => {

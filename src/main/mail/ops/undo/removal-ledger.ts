@@ -64,7 +64,7 @@ export const recordResultForUndo = (
   if (verdict !== 'confirmed') undo.retireMarkers.delete(op.id)
 }
 
-/** Tells the unread counts how an undone removal has ended, because it has no commit that would. */
+/** Corrects the unread counts after an undone removal, which has no commit that would do so. */
 export const _settleRetiredRemoval = (
   hooks: UnreadCorrectionHooks | undefined,
   opId: string,

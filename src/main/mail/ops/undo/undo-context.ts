@@ -28,7 +28,7 @@ export const _removalUndoContexts = async (
   if (unclearItems.length === 0) return new Map()
 
   const emailIds = unclearItems.map(({ emailId }) => emailId)
-  // A failed read does not stop the removal, which matters more than where its undo leads.
+  // A failed read does not stop the removal. Only its undo is then less exact.
   const foldersById = await listFolders(cache, accountId, emailIds).catch(() => null)
   if (!foldersById) return new Map()
   /** True for snoozed mail as well: a snooze takes it out of the inbox on this device only. */

@@ -90,7 +90,8 @@ const takeBack = async (
     .map(removal => targetOf(removal, isAccountCurrent))
   const outcomes = new Map((await run.opQueueStorage.undoRemovals(targets)).map(one => [one.opId, one]))
 
-  // No `await` from here on: a result that slipped in before the marker would commit the removal that was just undone.
+  // No `await` from here on: a result that arrives before the marker is set would commit the removal that was just
+  // undone.
   const { undo, clock } = context
   return removals.map(removal => {
     const { opId } = removal

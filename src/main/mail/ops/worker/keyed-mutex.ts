@@ -1,6 +1,6 @@
 /** Gives each key to one holder at a time, in the order of asking. */
 export class KeyedMutex {
-  /** Maps each held key to those who wait for it. */
+  /** Maps each held key to the calls that wait for it. */
   readonly #waiters = new Map<string, (() => void)[]>()
 
   isHeld(key: string): boolean {

@@ -81,7 +81,7 @@ export const processBatch = async (
 
 /**
  * Returns null when nothing was dispatched. A claim that fails is thrown: the rows are still ready, and without the
- * pause of an aborted tick they would be picked again at once, for as long as the disk is full.
+ * pause of an aborted tick they would be picked again at once, until the disk has space again.
  */
 const claimAndDispatch = async <Result>(
   worker: WorkerState,

@@ -19,8 +19,8 @@ export const describeSendFailure = (op: QueuedOp, result: RejectResult): SendFai
 })
 
 /**
- * What the user can do about a failed send. What the server has said about the sender outweighs what the composer
- * believed.
+ * What the user can do about a failed send. What the server has said about the sender counts more than what the
+ * composer knew.
  */
 export const extractSendRecovery = (op: QueuedOp, result?: RejectResult): SendRecovery => {
   const compose = composeFieldsOf(op)

@@ -90,8 +90,8 @@ const ladderOf = (result: Waiting['result']): Ladder => {
 /**
  * Turns the refusal of a removal that was made earlier into a success. An IMAP message has another id once it has
  * moved. When the application ended before the server had answered, the repeated move no longer finds it, because it
- * was made the first time. A broken connection spends no attempt, but leaves its error. Elsewhere ids stay, and what
- * was to be deleted for good is gone, no matter who has deleted it.
+ * was made the first time. A broken connection does not count as an attempt, but its error is stored. Elsewhere ids
+ * stay, and what was to be deleted for good is gone, no matter who has deleted it.
  */
 const acceptEarlierRemoval = (outcome: Outcome): Outcome => {
   const { op, result } = outcome
@@ -210,7 +210,9 @@ const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readon
   }
 }
 
-/** Lets changes wait for their provider without spending an attempt: its outage may last for hours. */
+/**
+ * Lets changes wait for their provider. Such a wait does not count as an attempt, because an outage may last for hours.
+ */
 const waitForProvider = async (
   worker: WorkerState,
   ops: readonly QueuedOp[],
@@ -254,9 +256,9 @@ const requeue = async (
 }
 
 /**
- * Repeats a write until the disk takes it. It can fill up while a change is on its way, and nobody takes up a row that
- * stays "running" until the next start: a message would not be tried again, or would seem to be leaving long after it
- * has left.
+ * Repeats a write until the disk accepts it. The disk can fill up while a change is being sent, and nobody takes up a
+ * row that stays "running" until the next start: a message would not be tried again, or would seem to be leaving long
+ * after it has left.
  */
 const retryUntilWritten = async (worker: WorkerState, write: () => Promise<unknown>): Promise<void> => {
   for (;;) {

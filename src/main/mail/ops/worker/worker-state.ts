@@ -32,7 +32,7 @@ export type FiberDeps = DrainListeners &
     delays?: RetryDelays
   }>
 
-/** After a "quit" the queue goes on at the next start. A "detach" ends the worker of an account that goes away. */
+/** After a "quit" the queue goes on at the next start. A "detach" ends the worker of an account that is removed. */
 export type StopReason = 'quit' | 'detach'
 
 /** What the steps of one account's worker share. */

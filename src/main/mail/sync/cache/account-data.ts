@@ -31,7 +31,7 @@ export const accountData = ({
   async removeAccountData(accountId: string): Promise<void> {
     if (!accountId) return
     leases.invalidateAccount(accountId)
-    // All remembered bodies go, because none knows its account.
+    // All remembered bodies are forgotten, because they are stored without their account.
     bodies.clear()
     for (const key of listRuntime.keys())
       if (key.startsWith(toListKey(accountId, ''))) listRuntime.delete(key)

@@ -1,5 +1,5 @@
-// The bytes of downloaded attachments, one file each in the folder of the user who is signed in. Every failure is a miss:
-// the caller downloads again. Above the cap, the entries that were used longest ago go.
+// The bytes of downloaded attachments, one file each in the folder of the user who is signed in. After every failure
+// the caller downloads the file again. Above the size limit, the least recently used files are deleted.
 
 import { hash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
@@ -174,7 +174,7 @@ const evictOldest = async (entries: readonly Entry[], maxTotalBytes: number): Pr
   let freedBytes = 0
   for (const { path, size } of entries.toSorted((one, other) => one.usedAtMs - other.usedAtMs)) {
     if (total <= maxTotalBytes) break
-    // An entry that cannot be deleted counts as well: newer entries must not go in its place.
+    // An entry that cannot be deleted counts too, so that no newer entry is deleted instead of it.
     total -= size
     if (!(await tryToDelete(path))) continue
     evicted++
@@ -184,7 +184,7 @@ const evictOldest = async (entries: readonly Entry[], maxTotalBytes: number): Pr
   log.info(`${TAG} swept`, { evicted, freedBytes, totalBeforeBytes: totalBefore, totalAfterBytes: total })
 }
 
-/** Notes that an entry was used. A failure only makes the entry go earlier. */
+/** Notes that an entry was used. After a failure the entry is only deleted earlier. */
 const markUsed = async (path: string): Promise<void> => {
   const now = new Date()
   await Promise.allSettled([utimes(path, now, now)])

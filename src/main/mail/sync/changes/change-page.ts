@@ -68,8 +68,8 @@ export const applyChangePage = async (
   await endOlderCovers(sync, run, page)
   const emails = completeAddedMail(sync, run, page.added)
   await applyUpdates(sync, run, page.updated)
-  // Mail that has left and come back is not deleted in between: it would be announced as new, and lose the changes that
-  // wait for it.
+  // Mail that has left the folder and returned is not deleted in between: it would be announced as new, and lose the
+  // changes that wait for it.
   const keptIds = new Set(emails.map(({ id }) => id))
   const deletedIds = new Set([
     ...page.deleted,

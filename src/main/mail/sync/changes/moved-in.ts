@@ -1,6 +1,6 @@
 // Finds mail that has moved into a synced folder. Gmail reports a move as a change of labels. A message that the cache
-// does not hold has no row to change, and one that is older than a folder's list goes down hides below it: both would
-// be missing from the folder that they have entered.
+// does not hold has no row to change, and one that is older than the oldest mail in a folder's list stays hidden: both
+// would be missing from the folder that they have entered.
 
 import type { EmailPatch } from '#main/mail-api/changes/changes-page.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'

@@ -182,7 +182,7 @@ export class MailScheduler {
     return this.#mode
   }
 
-  /** A change of focus restarts no timer: someone who switches windows often would never see a tick. */
+  /** A change of focus restarts no timer. Otherwise a task would never run for a user who switches windows often. */
   setMode(mode: SchedulerMode): void {
     const previous = this.#mode
     if (mode === previous) return

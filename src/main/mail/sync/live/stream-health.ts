@@ -45,7 +45,7 @@ export class StreamHealth {
       : Math.min(this.#signalFailStreak + 1, UNHEALTHY_SIGNAL_FAIL_STREAK)
   }
 
-  /** Forgives failed wakes after a long quiet spell. Otherwise only new mail could make the stream healthy again. */
+  /** Forgets failed wakes after a long quiet time. Otherwise only new mail could make the stream healthy again. */
   recordHeartbeat(): void {
     this.#quietStreak++
     if (this.#quietStreak >= UNHEALTHY_SIGNAL_FAIL_STREAK && this.#signalFailStreak > 0)

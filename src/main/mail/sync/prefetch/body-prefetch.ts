@@ -142,7 +142,7 @@ export class BodyPrefetchWorker {
   }
 
   /**
-   * Wakes the worker when the first of the resting conversations, routes and rate-limited accounts may be asked again.
+   * Wakes the worker when the first of the paused conversations, routes and rate-limited accounts may be asked again.
    */
   #scheduleRetry(): void {
     const { clock, rateLimitGate, routes } = this.#prefetch

@@ -1,4 +1,4 @@
-// Decides who is charged with a failed prefetch: the account, the session, the conversation, the message, or nobody.
+// Decides what a failed prefetch counts against: the account, the session, the conversation, the message, or nobody.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'

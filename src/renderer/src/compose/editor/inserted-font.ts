@@ -9,8 +9,8 @@ export const FONT_AND_EMPHASIS = [...FONT, ...EMPHASIS]
 
 /**
  * Writes the font of a place into HTML that an editing command inserts there. The browser takes text without a font for
- * text in the editor's own, and would write that into a text of another font, such as a reopened draft. It leaves out a
- * font that is named and the same.
+ * text in the editor's own, and would write that into a text of another font, such as a reopened draft. Where both
+ * fonts are equal, nothing is written.
  */
 export const writeFontAt = (
   place: Node,
