@@ -19,7 +19,7 @@ export type RecipientDisplayNameOptions<List extends Readonly<Ref<Entries>>> = R
   lists: readonly List[]
   lookup: NameLookup
   write: (list: List, entries: string[], renamed: number) => void
-  /** While this answers true the lists stand still, and arriving names wait in the cache. */
+  /** While this returns true the lists do not change, and arriving names wait in the cache. */
   paused?: () => boolean
   cache?: RecipientNameCache
 }>

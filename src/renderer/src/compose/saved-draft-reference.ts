@@ -57,7 +57,7 @@ export const savedSendCheckDraftReference = (
     ? { fromAccount, messageId, draftId: draftId || null }
     : null
 
-/** Saves the draft and waits until `read` finds it. `read` answers null as long as the draft has not arrived. */
+/** Saves the draft and waits until `read` finds it. `read` returns null as long as the draft has not arrived. */
 export const waitForSavedSendCheckDraft = async <Reference>(
   save: () => Promise<unknown>,
   read: () => Promise<Reference | null>,

@@ -31,7 +31,7 @@ const enqueueStar = async ({ mail, stores }: Awaited<ReturnType<typeof openMailb
   return () => gmail.find(emailId)?.starred
 }
 
-test('a start without network knows the stored folders; back without the account list, queue and IMAP go on', async () => {
+test('without a network the stored folders are known at the start; once it is back, the queue and IMAP work even without a list of accounts', async () => {
   const sockets = watchSockets()
   const opened = await createImapMailbox(QUIET)
   // The backend holds each pull of its own IMAP inbox until mail arrives.

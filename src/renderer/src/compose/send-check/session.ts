@@ -1,4 +1,4 @@
-// Reviews the message of one composer. It sends nothing: its caller does, once `review` has answered true.
+// Reviews the message of one composer. It sends nothing: its caller does, once `review` has returned true.
 
 import { computed, onScopeDispose, type Ref, shallowReactive, shallowRef, toRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'

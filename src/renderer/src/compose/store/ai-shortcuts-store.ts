@@ -80,7 +80,7 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
     async refresh(): Promise<void> {
       await read()
     },
-    // These three answer whether the server has accepted the change.
+    // These three return whether the server has accepted the change.
     create: (shortcut: NewAiShortcut) =>
       change(() => {
         const { isLoaded, shortcuts } = state
