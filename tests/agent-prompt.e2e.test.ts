@@ -123,8 +123,8 @@ test('words that are still being spoken when the prompt is sent are in it, and t
   await page.evaluate(`{
     globalThis.streams = []
     const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
-    navigator.mediaDevices.getUserMedia = async wish => {
-      const stream = await ask(wish)
+    navigator.mediaDevices.getUserMedia = async constraints => {
+      const stream = await ask(constraints)
       streams.push(stream)
       return stream
     }

@@ -86,15 +86,17 @@ test('Escape closes the topmost thing, asks before it drops changes, and does no
   await manage.press('Enter')
 
   const names = todoSettings.getByRole('textbox', { name: 'Name', exact: true })
-  const wish = todoSettings.getByRole('textbox', { name: 'What should be different about this category?' })
+  const promptField = todoSettings.getByRole('textbox', {
+    name: 'What should be different about this category?',
+  })
   const question = todoSettings.getByRole('alertdialog', { name: 'Discard your changes to the categories?' })
   await todoSettings
     .getByRole('button', { name: /rewrite this category/ })
     .first()
     .press('Enter')
-  await wish.waitFor()
+  await promptField.waitFor()
   await press('Escape')
-  await wish.waitFor({ state: 'detached' })
+  await promptField.waitFor({ state: 'detached' })
   await names.first().focus()
   await press('End')
   await page().keyboard.type(' soon')

@@ -99,8 +99,8 @@ const openReply = async (settings: Partial<UserConfig> = PLAIN_TEXT_WRITING) => 
       await panel.waitFor()
       await waitFor('the signature', async () => (await editor().textContent())?.includes('Kind regards'))
     },
-    async ask(wish: string): Promise<void> {
-      await panel.getByRole('textbox').fill(wish)
+    async ask(prompt: string): Promise<void> {
+      await panel.getByRole('textbox').fill(prompt)
       await page().keyboard.press('Enter')
     },
     async readDraft(subject: string) {

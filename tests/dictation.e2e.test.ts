@@ -24,8 +24,8 @@ const openComposer = async () => {
   await page.evaluate(`{
     globalThis.streams = []
     const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
-    navigator.mediaDevices.getUserMedia = async wish => {
-      const stream = await ask(wish)
+    navigator.mediaDevices.getUserMedia = async constraints => {
+      const stream = await ask(constraints)
       streams.push(stream)
       return stream
     }

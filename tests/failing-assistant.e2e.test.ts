@@ -53,8 +53,8 @@ const openScreen = async (who: 'sample' | 'own') => {
       await screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).click()
       await panel.waitFor()
     },
-    async ask(wish: string): Promise<void> {
-      await panel.getByRole('textbox').fill(wish)
+    async ask(prompt: string): Promise<void> {
+      await panel.getByRole('textbox').fill(prompt)
       await page().keyboard.press('Enter')
     },
     async readSent(count: number): Promise<string> {

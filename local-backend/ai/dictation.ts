@@ -24,7 +24,7 @@ const WORDS = 'Thank them and say yes'.split(' ')
 /** How many pieces of audio arrive for each word, a little less than half a second. */
 const CHUNKS_PER_WORD = 5
 
-const dictateFixedWish: DictationScript = say => {
+const dictateFixedPrompt: DictationScript = say => {
   let chunks = 0
   const heard = () => WORDS.slice(0, Math.ceil(chunks / CHUNKS_PER_WORD)).join(' ')
   return ({ type }) => {
@@ -42,7 +42,7 @@ const dictateFixedWish: DictationScript = say => {
 }
 
 /** The script that answers the user's dictation. Tests replace it: `store.of(dictation).script = …`. */
-export const dictation = () => ({ script: dictateFixedWish })
+export const dictation = () => ({ script: dictateFixedPrompt })
 
 const serve = (socket: WebSocket, store: UserStore): void => {
   const say: Say = (type, data = {}) => socket.send(JSON.stringify({ type, data }))

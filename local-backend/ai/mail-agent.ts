@@ -1,5 +1,5 @@
-// The mail agent without a model. The first known verb of the user's wish chooses a tool, which really
-// changes the mailbox. It is used on the newest message of the inbox, or on the one whose subject the wish
+// The mail agent without a model. The first known verb of the user's prompt chooses a tool, which really
+// changes the mailbox. It is used on the newest message of the inbox, or on the one whose subject the prompt
 // puts in quotes.
 
 import { randomUUID } from 'node:crypto'
@@ -85,14 +85,14 @@ const TOOLS: readonly Tool[] = [
 ]
 
 /** Yields what the agent says and does, one payload after the other. */
-export function* playMailAgent(store: UserStore, wish: string, earlierMessages: number) {
-  const words = wish.replaceAll(QUOTED_SUBJECT, '')
+export function* playMailAgent(store: UserStore, prompt: string, earlierMessages: number) {
+  const words = prompt.replaceAll(QUOTED_SUBJECT, '')
   const [tool] = TOOLS.filter(({ verb }) => verb.test(words)).sort(
     (one, other) => words.search(one.verb) - words.search(other.verb),
   )
-  const target = tool && findTarget(store, wish, tool.ofDraft === true)
+  const target = tool && findTarget(store, prompt, tool.ofDraft === true)
   if (!tool || !target) {
-    yield say(`You have asked "${wish}", after ${earlierMessages} earlier messages.`)
+    yield say(`You have asked "${prompt}", after ${earlierMessages} earlier messages.`)
     return
   }
   const { mailbox, message } = target
@@ -114,8 +114,8 @@ export function* playMailAgent(store: UserStore, wish: string, earlierMessages: 
 
 const say = (text: string) => ({ message: { role: 'assistant', content: scriptedText(text) } })
 
-const findTarget = (store: UserStore, wish: string, ofDraft: boolean): Target | undefined => {
-  const subject = wish.match(QUOTED_SUBJECT)?.[0].slice(1, -1) ?? ''
+const findTarget = (store: UserStore, prompt: string, ofDraft: boolean): Target | undefined => {
+  const subject = prompt.match(QUOTED_SUBJECT)?.[0].slice(1, -1) ?? ''
   const targets = store
     .of(mailboxes)
     .all.filter(({ provider }) => provider !== 'imap')

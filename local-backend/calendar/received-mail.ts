@@ -373,7 +373,7 @@ const hasNewTimeOrPlace = (
   return meetingOf(present, presentRule) !== meetingOf(received, rule)
 }
 
-/** Keeps the user's answer, which the organizer may not have received yet. */
+/** Keeps the user's answer, which the organiser may not have received yet. */
 const keepAnswer = (
   { calendars }: CalendarContext,
   mailbox: Mailbox,

@@ -41,7 +41,7 @@ export type EventFields = Readonly<{
   isAllDay: boolean
   timeZone: string
   status: EventStatus
-  /** The organizer of a meeting. Absent for an event without guests. */
+  /** The organiser of a meeting. Absent for an event without guests. */
   organizer?: SampleContact | undefined
   guests: readonly Guest[]
   reminder: EventReminder

@@ -22,7 +22,7 @@ type ConsentRequest = Readonly<{
   addresses: readonly string[]
   expiresAt: number
   /** What the page asks for when the consent is not for a mailbox. */
-  wish?: Readonly<{ title: string; text: string }> | undefined
+  purpose?: Readonly<{ title: string; text: string }> | undefined
   /**
    * Runs once, with the address that the user has allowed, or undefined after a denial. Returns the link back
    * to the application.
@@ -111,9 +111,9 @@ export const incompleteAddresses = (store: UserStore, provider: OauthProvider): 
 
 export const consentPage = (
   token: string,
-  { providerName: name, addresses, wish }: ConsentRequest,
+  { providerName: name, addresses, purpose }: ConsentRequest,
 ): Answer => {
-  const { title, text: aim } = wish ?? {
+  const { title, text: aim } = purpose ?? {
     title: `Connect a ${name} mailbox`,
     text: 'read, send and sort the mail of a sample mailbox',
   }

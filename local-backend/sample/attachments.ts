@@ -63,7 +63,7 @@ export const toInvitationFile = (
   { uid, method = 'REQUEST', summary, startsAt, endsAt, location, isOccurrence }: SampleInvitation,
   { from, to, date }: Readonly<{ from: SampleContact; to: readonly SampleContact[]; date: number }>,
 ): SampleAttachment => {
-  // A counter-proposal is sent by a guest to the organizer.
+  // A counter-proposal is sent by a guest to the organiser.
   const [organizer = from, guests] = method === 'COUNTER' ? [to[0], [from]] : [from, to]
   const text = [
     'BEGIN:VCALENDAR',

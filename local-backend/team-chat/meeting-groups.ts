@@ -9,7 +9,7 @@ import { type Channel, peopleOf, type TeamChat, teamChat } from './team-chat.ts'
 
 export type MeetingChat = Readonly<{
   channel: Channel
-  /** Addresses of all guests, including the organizer's. */
+  /** Addresses of all guests, including the organiser's. */
   guests: readonly string[]
   /** Addresses of guests who do not belong to the workspace. */
   absentGuests: readonly string[]

@@ -93,7 +93,7 @@ export type InviteAnswer = InviteTarget &
     response: AttendeeStatus
     /** Counts as true when absent. */
     addToCalendar?: boolean | undefined
-    /** A note for the organizer. */
+    /** A note for the organiser. */
     comment?: string | undefined
     scope?: InviteScope | undefined
   }>
@@ -101,7 +101,7 @@ export type InviteAnswer = InviteTarget &
 /** Outcome of the user's answer to an invitation. */
 export type InviteResponse = Readonly<{
   message: string
-  /** False when the organizer has the answer, but the user's own calendar was not updated. */
+  /** False when the organiser has the answer, but the user's own calendar was not updated. */
   providerUpdated: boolean
   /** Another way that the answer took, such as "ics_email". */
   fallback?: string

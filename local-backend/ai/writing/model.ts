@@ -7,7 +7,7 @@ import { cutText } from '#shared/text/cut.ts'
 import { textOfHtml } from '../../html-text.ts'
 import { askModel, type ChosenModel, parseModelJson } from '../chosen-model.ts'
 import { readModelAnswer } from './model-answer.ts'
-import type { SuggestionRequest, Wish } from './wish.ts'
+import type { SuggestionRequest, WritingRequest } from './writing-request.ts'
 
 const MAIL_LENGTH = 12_000
 
@@ -16,17 +16,24 @@ const ONLY_DATA =
 
 export const writeByModel = (
   model: ChosenModel,
-  { user_prompt, user_selection_text, from_email, existing_draft_content, chat_history, ...wish }: Wish,
+  {
+    user_prompt,
+    user_selection_text,
+    from_email,
+    existing_draft_content,
+    chat_history,
+    ...request
+  }: WritingRequest,
   signal: AbortSignal,
 ): AsyncGenerator<string> => {
-  const instructions = `You write e-mail for the user, in the language ${wish.language} unless they wish another. You get a JSON object. Answer with nothing but the text that goes into the message, as simple HTML made of <p>, <br>, <ul>, <ol>, <li>, <b>, <i> and <a>: no subject, no signature, no explanation. With "selected", answer with what shall replace it; with text before the cursor, with what shall stand there. When you cannot do without a fact that only the user knows, answer with one question as <clarify>question</clarify> instead. To change the subject or the recipients, put the whole new field first, such as <subject>text</subject> or <cc>a@b.example, c@d.example</cc>. ${ONLY_DATA}`
+  const instructions = `You write e-mail for the user, in the language ${request.language} unless they wish another. You get a JSON object. Answer with nothing but the text that goes into the message, as simple HTML made of <p>, <br>, <ul>, <ol>, <li>, <b>, <i> and <a>: no subject, no signature, no explanation. With "selected", answer with what shall replace it; with text before the cursor, with what shall stand there. When you cannot do without a fact that only the user knows, answer with one question as <clarify>question</clarify> instead. To change the subject or the recipients, put the whole new field first, such as <subject>text</subject> or <cc>a@b.example, c@d.example</cc>. ${ONLY_DATA}`
   const text = JSON.stringify({
     wish: user_prompt,
     selected: user_selection_text,
     answered_mail: cutText(textOfHtml(from_email ?? ''), MAIL_LENGTH),
     draft: cutText(existing_draft_content, MAIL_LENGTH),
     earlier: chat_history,
-    ...wish,
+    ...request,
   })
   return writeAsHtml(askModel(model, { instructions, text }, signal))
 }

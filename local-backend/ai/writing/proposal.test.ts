@@ -20,7 +20,7 @@ const DRAFT = [
   segment('text-below', 'paragraph', '<p>Thanks</p>'),
 ]
 
-/** Opens the service. The returned function sends a wish and gives the proposed operation without its id. */
+/** Opens the service. The returned function sends a prompt and gives the proposed operation without its id. */
 const open = async (user: 'sample' | 'own', hasModel = false) => {
   const model = hasModel ? await startModelEndpoint(response => void response.destroy()) : undefined
   const backend = await startLocalBackend({ port: 0, model, sample: { messagesPerMailbox: 0 } })
@@ -50,14 +50,14 @@ const open = async (user: 'sample' | 'own', hasModel = false) => {
   }
 }
 
-test('the words of a wish choose what is changed, and every text says that no model wrote it', async () => {
+test('the words of a prompt choose what is changed, and every text says that no model wrote it', async () => {
   const propose = await open('sample')
   const selected = (text: string) => ({ editor_selections: [{ id: 's', segment_id: 'text', text }] })
   const caret = {
     editor_anchors: [{ id: 'c', segment_id: 'text', offset: 5 }],
     text_before_cursor: 'Hi',
   }
-  const cases: [wish: string, more: Partial<AiWriteProposalRequest>, operation: object][] = [
+  const cases: [prompt: string, more: Partial<AiWriteProposalRequest>, operation: object][] = [
     [
       'Make it more formal',
       caret,
@@ -90,10 +90,10 @@ test('the words of a wish choose what is changed, and every text says that no mo
     ['Ask me back', {}, { type: 'ask_clarification', question: expect.stringContaining(MARK) }],
     ['Is this good?', {}, { type: 'no_change', message: expect.stringContaining(MARK) }],
   ]
-  for (const [wish, more, operation] of cases) {
-    const events = await propose(wish, more)
+  for (const [prompt, more, operation] of cases) {
+    const events = await propose(prompt, more)
     const mutation = { base_revision: 'rev1:1', operations: [operation] }
-    expect(events.slice(-2), wish).toMatchObject([{ type: 'v2-mutation', mutation }, { type: 'done' }])
+    expect(events.slice(-2), prompt).toMatchObject([{ type: 'v2-mutation', mutation }, { type: 'done' }])
   }
 })
 
@@ -115,7 +115,7 @@ test.for([
   expect(await propose('Decline')).toEqual([{ type: 'v2-error', message, fallback: 'v1' }, { type: 'done' }])
 })
 
-test('a wish builds on a proposal that the user has not accepted yet', async () => {
+test('a prompt builds on a proposal that the user has not accepted yet', async () => {
   const propose = await open('sample')
   const after = async (user_prompt: string, status: string, ...operations: object[]) => {
     const metadata = { status, proposal: { operations } }

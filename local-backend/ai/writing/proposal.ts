@@ -1,4 +1,4 @@
-// Proposes changes to a draft without a model. The words of the user's wish choose what is changed, and only
+// Proposes changes to a draft without a model. The words of the user's prompt choose what is changed, and only
 // a few words of the text are replaced.
 
 import { setTimeout as pause } from 'node:timers/promises'
@@ -12,9 +12,9 @@ import type { NamedEvent } from '../event-stream-answer.ts'
 import { scriptedText } from '../scripted-text.ts'
 import { findPerson, findSubject, firstSentenceOf, fittingSentence, writeReply } from './script.ts'
 import { applyChanges, Conversation, canCombine, readWaitingChanges, WHOLE_BODY } from './waiting-proposal.ts'
-import { Wish } from './wish.ts'
+import { WritingRequest } from './writing-request.ts'
 
-export const ProposalWish = Wish.extend({
+export const ProposalRequest = WritingRequest.extend({
   chat_history: Conversation,
   editor_revision: z.string(),
   editor_segments: z.array(z.object({ id: z.string(), kind: z.string(), html: z.string() })),
@@ -22,9 +22,9 @@ export const ProposalWish = Wish.extend({
   editor_anchors: z.array(z.object({ id: z.string() })),
 })
 
-type ProposalWish = z.infer<typeof ProposalWish>
-type Part = ProposalWish['editor_segments'][number]
-type Script = (wish: ProposalWish, writer: string) => DraftOperation | undefined
+type ProposalRequest = z.infer<typeof ProposalRequest>
+type Part = ProposalRequest['editor_segments'][number]
+type Script = (request: ProposalRequest, writer: string) => DraftOperation | undefined
 
 const CONTRACT_VERSION = 'ai-write-2'
 const PREVIEW_COUNT = 12
@@ -32,11 +32,11 @@ const PREVIEW_MS = 120
 
 /** Yields the events of a proposal. A person who watches gets them no faster than one can read. */
 export async function* proposeByScript(
-  wish: ProposalWish,
+  request: ProposalRequest,
   store: UserStore,
   signal: AbortSignal,
 ): AsyncGenerator<NamedEvent> {
-  const { user_prompt: prompt, editor_revision: base_revision } = wish
+  const { user_prompt: prompt, editor_revision: base_revision } = request
   const takeTime = async () => {
     if (store.sample?.isLifelike) await pause(PREVIEW_MS, undefined, { signal })
   }
@@ -52,8 +52,8 @@ export async function* proposeByScript(
     await takeTime()
   }
   yield createStageEvent('writing')
-  const waiting = readWaitingChanges(wish)
-  const operation = chooseOperation(applyChanges(wish, waiting), store.user.name)
+  const waiting = readWaitingChanges(request)
+  const operation = chooseOperation(applyChanges(request, waiting), store.user.name)
   const kept = waiting.filter(change => canCombine(change, operation))
   const proposal: DraftMutation = {
     contract_version: CONTRACT_VERSION,
@@ -105,8 +105,8 @@ const changePart =
     return part && { type: 'replace_body', target_id: part.id, html: rewrite(part.html, user_prompt) }
   }
 
-const changeText = (wish: ProposalWish, writer: string): DraftOperation => {
-  const { user_prompt: prompt, editor_selections, editor_segments } = wish
+const changeText = (request: ProposalRequest, writer: string): DraftOperation => {
+  const { user_prompt: prompt, editor_selections, editor_segments } = request
   const preview_mode = /\bparagraphs?\b/i.test(prompt) ? 'paragraph' : 'word'
   const [selection] = editor_selections
   if (selection) {
@@ -115,7 +115,7 @@ const changeText = (wish: ProposalWish, writer: string): DraftOperation => {
     return { type: 'replace_selection', target_id: selection.id, html, preview_mode }
   }
   const text = editor_segments.map(({ kind, html }) => (kind === 'paragraph' ? html : '')).join('')
-  const words = textOfHtml(text) ? rewrite(text, prompt) : writeReply(wish, writer)
+  const words = textOfHtml(text) ? rewrite(text, prompt) : writeReply(request, writer)
   // Pictures must stay: the user has not asked to remove them.
   const lostPictures = (text.match(/<img\b[^>]*>/g) ?? []).filter(picture => !words.includes(picture))
   const html = words + lostPictures.join('')
@@ -135,9 +135,9 @@ const SCRIPTS: readonly (readonly [words: RegExp, script: Script])[] = [
   [/\b(?:insert|add|continue)\b/i, insertAtCaret],
 ]
 
-const chooseOperation = (wish: ProposalWish, writer: string): DraftOperation => {
-  const [, script = changeText] = SCRIPTS.find(([words]) => words.test(wish.user_prompt)) ?? []
-  return script(wish, writer) ?? changeText(wish, writer)
+const chooseOperation = (request: ProposalRequest, writer: string): DraftOperation => {
+  const [, script = changeText] = SCRIPTS.find(([words]) => words.test(request.user_prompt)) ?? []
+  return script(request, writer) ?? changeText(request, writer)
 }
 
 const FORMAL_WORDS: readonly (readonly [words: RegExp, formal: string])[] = [

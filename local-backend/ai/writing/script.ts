@@ -1,20 +1,20 @@
-// The writing assistant without a model. The words of the user's wish choose one of a few scripts.
+// The writing assistant without a model. The words of the user's prompt choose one of a few scripts.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { textOfHtml } from '../../html-text.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { scriptedText } from '../scripted-text.ts'
-import type { SuggestionRequest, Wish } from './wish.ts'
+import type { SuggestionRequest, WritingRequest } from './writing-request.ts'
 
-type Script = (wish: Wish, writer: string) => string
+type Script = (request: WritingRequest, writer: string) => string
 
 const WORD_MS = 30
 
 /** Yields the text word by word. A person who watches gets it no faster than one can read. */
-export async function* writeByScript(wish: Wish, store: UserStore, signal: AbortSignal) {
-  const script = SCRIPTS.find(([words]) => words.test(wish.user_prompt))?.[1] ?? write
-  for (const word of script(wish, store.user.name).match(/<!--.*?-->\s*|<[^>]+>|\s*[^\s<]+|\s+/gs) ?? []) {
+export async function* writeByScript(request: WritingRequest, store: UserStore, signal: AbortSignal) {
+  const script = SCRIPTS.find(([words]) => words.test(request.user_prompt))?.[1] ?? write
+  for (const word of script(request, store.user.name).match(/<!--.*?-->\s*|<[^>]+>|\s*[^\s<]+|\s+/gs) ?? []) {
     yield word
     if (store.sample?.isLifelike) await pause(WORD_MS, undefined, { signal })
   }
@@ -38,16 +38,16 @@ const REPLIES: readonly (readonly [words: RegExp, reply: string])[] = [
 ]
 const OTHER_REPLY = 'Thank you for your message. I have read it, and will come back to you by Friday.'
 
-const write: Script = (wish, writer) => {
-  if (wish.user_selection_text.trim()) return rewrite(wish, writer)
-  if (wish.text_before_cursor.trim()) return paragraph(fittingSentence())
-  return writeReply(wish, writer)
+const write: Script = (request, writer) => {
+  if (request.user_selection_text.trim()) return rewrite(request, writer)
+  if (request.text_before_cursor.trim()) return paragraph(fittingSentence())
+  return writeReply(request, writer)
 }
 
 export const fittingSentence = (): string => scriptedText('A sentence that would fit here.')
 
-export const writeReply: Script = (wish, writer) => {
-  const [, reply = OTHER_REPLY] = REPLIES.find(([words]) => words.test(wish.user_prompt)) ?? []
+export const writeReply: Script = (request, writer) => {
+  const [, reply = OTHER_REPLY] = REPLIES.find(([words]) => words.test(request.user_prompt)) ?? []
   return `${paragraph(scriptedText('Hello,'))}${paragraph(reply)}<p>Best wishes 🙂<br>${escapeHtml(writer)}</p>`
 }
 
@@ -95,9 +95,9 @@ const SCRIPTS: readonly (readonly [words: RegExp, script: Script])[] = [
   [/\b(cc|copy|recipients?)\b/i, addRecipient],
   [
     /\b(look up|calendar|contacts?)\b/i,
-    (wish, writer) =>
+    (request, writer) =>
       describeTools('running', ['calendar_availability', 'search_contacts']) +
       describeTools('done', []) +
-      write(wish, writer),
+      write(request, writer),
   ],
 ]

@@ -1,4 +1,4 @@
-// Handles a wish that follows a proposal which the user has not accepted yet. It is about the draft as the
+// Handles a prompt that follows a proposal which the user has not accepted yet. It is about the draft as the
 // proposal would leave it, so the next proposal repeats the changes of the last one.
 
 import { z } from 'zod'
@@ -62,8 +62,11 @@ export const readWaitingChanges = ({
     .filter(change => !('html' in change) || change.type === 'replace_body' || places.has(change.target_id))
 }
 
-export const applyChanges = <Wish extends Draft>(wish: Wish, changes: readonly Change[]): Wish => {
-  let { editor_segments: parts, to, cc, bcc } = wish
+export const applyChanges = <Request extends Draft>(
+  request: Request,
+  changes: readonly Change[],
+): Request => {
+  let { editor_segments: parts, to, cc, bcc } = request
   const first = parts.find(({ kind }) => kind === 'paragraph')?.id
   for (const change of changes) {
     if (change.type === 'set_recipients') ({ to, cc, bcc } = change)
@@ -75,7 +78,7 @@ export const applyChanges = <Wish extends Draft>(wish: Wish, changes: readonly C
       return isWhole && part.kind === 'paragraph' ? { ...part, html: '' } : part
     })
   }
-  return { ...wish, editor_segments: parts, to, cc, bcc }
+  return { ...request, editor_segments: parts, to, cc, bcc }
 }
 
 /** Whether two changes can be part of one proposal. */

@@ -56,10 +56,10 @@ const open = async (user: 'sample' | 'own', conduct?: ModelConduct) => {
 
 const MARK = 'Scripted sample, no model: '
 
-test('the words of a wish choose the sample user’s text, and every text says that no model wrote it', async () => {
+test('the words of a prompt choose the sample user’s text, and every text says that no model wrote it', async () => {
   const { write, suggest } = await open('sample')
   const people = { to: ['ada@x.example'], cc: ['Ben <b@x.example>'], bcc: [] }
-  const cases: [wish: string, more: Partial<AiWriteRequest>, answer: string | RegExp][] = [
+  const cases: [prompt: string, more: Partial<AiWriteRequest>, answer: string | RegExp][] = [
     ['Decline politely', {}, /^<p>Scripted sample, no model: Hello,<\/p><p>.*Unfortunately/],
     [
       'Make it shorter',
@@ -79,9 +79,9 @@ test('the words of a wish choose the sample user’s text, and every text says t
       '<to>ada@x.example</to><cc>Ben &lt;b@x.example&gt;, eve@x.example</cc><bcc></bcc><!-- RECIPIENTS_UPDATED -->',
     ],
   ]
-  for (const [wish, more, answer] of cases) {
+  for (const [prompt, more, answer] of cases) {
     const text = typeof answer === 'string' ? answer : expect.stringMatching(answer)
-    expect(await write(wish, more), wish).toEqual([text, 'done'])
+    expect(await write(prompt, more), prompt).toEqual([text, 'done'])
   }
   const suggestions = await suggest()
   expect(suggestions).toHaveLength(3)

@@ -1,9 +1,9 @@
 import { reasonOf, textModel } from '../../ai/chosen-model.ts'
 import { namedEventStream } from '../../ai/event-stream-answer.ts'
 import { suggestByModel, writeByModel } from '../../ai/writing/model.ts'
-import { ProposalWish, proposeByScript, WITHOUT_PROPOSALS } from '../../ai/writing/proposal.ts'
+import { ProposalRequest, proposeByScript, WITHOUT_PROPOSALS } from '../../ai/writing/proposal.ts'
 import { suggestByScript, writeByScript } from '../../ai/writing/script.ts'
-import { SuggestionRequest, Wish } from '../../ai/writing/wish.ts'
+import { SuggestionRequest, WritingRequest } from '../../ai/writing/writing-request.ts'
 import { type Answer, json, Refusal } from '../../answers.ts'
 import { userRoute } from '../../router.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -53,9 +53,9 @@ export default [
     (request, store) => {
       const model = modelOf(store)
       const { signal } = request
-      const wish = request.readBody(Wish)
+      const writing = request.readBody(WritingRequest)
       return streamText(
-        model ? writeByModel(model, wish, signal) : writeByScript(wish, store, signal),
+        model ? writeByModel(model, writing, signal) : writeByScript(writing, store, signal),
         signal,
       )
     },
@@ -66,7 +66,7 @@ export default [
     'POST /api/gmail/draft/proposal',
     (request, store) => {
       if (modelOf(store)) return namedEventStream(WITHOUT_PROPOSALS)
-      return namedEventStream(proposeByScript(request.readBody(ProposalWish), store, request.signal))
+      return namedEventStream(proposeByScript(request.readBody(ProposalRequest), store, request.signal))
     },
     LARGE_MAIL,
   ),

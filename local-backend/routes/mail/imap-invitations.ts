@@ -78,7 +78,7 @@ const whenAndWhere = (record: InvitationFile['record']): string =>
 
 const withResponses = (store: UserStore, account: MailAccount, { record, recurrenceId }: InvitationFile) => {
   const known = store.of(ledger).get(ledgerKey(account.accountId, record.uid))
-  /** An answer no longer counts when the organizer has changed the time or place since. */
+  /** An answer no longer counts when the organiser has changed the time or place since. */
   const isOutdated = (id: string): boolean =>
     record.sequence > (known?.versions?.[id] ?? Infinity) && known?.meetings?.[id] !== whenAndWhere(record)
   const series = isOutdated('') ? undefined : known?.series

@@ -75,7 +75,7 @@ const fileReply = (
   files: readonly SampleAttachment[],
 ): SampleMessage => {
   const subject = replySubject(asked.response, invitation.summary)
-  // The reply goes to the organizer, because somebody else may have forwarded the invitation.
+  // The reply goes to the organiser, because somebody else may have forwarded the invitation.
   const organizer = invitation.record?.organizer
   return mailbox.deliver({
     previous: message,

@@ -43,7 +43,7 @@ export default [
       const consent = {
         providerName: connector.title,
         addresses: [store.user.email],
-        wish: { title: `Connect ${connector.title}`, text: 'let its agent use your account there' },
+        purpose: { title: `Connect ${connector.title}`, text: 'let its agent use your account there' },
         expiresAt: Date.now() + CONSENT_LIFE_MS,
         decide(address: string | undefined): string {
           if (address) connectService(store, name)

@@ -20,7 +20,10 @@ import type { Caller } from '../../users.ts'
 
 const MAIL_SCOPES = { google: 'gmail', microsoft: 'email' } as const
 
-const DRIVE_WISH = { title: 'Connect Google Drive', text: 'read and attach the files of your sample drive' }
+const DRIVE_PURPOSE = {
+  title: 'Connect Google Drive',
+  text: 'read and attach the files of your sample drive',
+}
 
 const Asked = OpenedPage.extend({
   scopes: z.string().transform(scopes => scopes.split(',')),
@@ -43,7 +46,7 @@ const askConsent = (request: RouteRequest, caller: Caller, provider: OauthProvid
     const consent = {
       providerName: OAUTH_PROVIDERS[provider].name,
       addresses: addresses(),
-      wish: isForDrive ? DRIVE_WISH : undefined,
+      purpose: isForDrive ? DRIVE_PURPOSE : undefined,
       expiresAt: Date.now() + CONSENT_LIFE_MS,
       decide(address: string | undefined): string {
         if (address && isForDrive) connectService(store, 'google_drive')

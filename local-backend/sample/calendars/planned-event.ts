@@ -2,7 +2,7 @@ import type { EventFields } from '../../calendar/records.ts'
 import type { SampleContact } from '../records.ts'
 
 /**
- * A sample event, dated in workdays from today. The calendar's owner is the organizer unless `from` names
+ * A sample event, dated in workdays from today. The calendar's owner is the organiser unless `from` names
  * somebody else.
  */
 export type PlannedEvent = Partial<
@@ -41,7 +41,7 @@ export type PlannedEvent = Partial<
     leftOutDate?: number
     /** A guest proposes a time that is this many hours later. */
     proposesHoursLater?: number
-    /** Whether the organizer cancels the event after everybody has answered. */
+    /** Whether the organiser cancels the event after everybody has answered. */
     isCalledOff?: boolean
     notes?: Readonly<{
       markdown: string

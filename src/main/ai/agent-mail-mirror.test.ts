@@ -84,9 +84,9 @@ test('changes by the agent on the server are visible on the device at once', asy
     ['Unstar "Lease"', { isStarred: false, ...inInbox }],
     ['Archive "Lease"', { folders: [] }],
   ] as const
-  for (const [wish, expected] of steps) {
-    await ask(wish)
-    await expect.poll(() => read(id), { message: wish }).toMatchObject(expected)
+  for (const [prompt, expected] of steps) {
+    await ask(prompt)
+    await expect.poll(() => read(id), { message: prompt }).toMatchObject(expected)
   }
   expect(server.find(id)?.folderIds).toEqual([server.folderId('archive')])
 

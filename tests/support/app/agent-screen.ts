@@ -17,7 +17,7 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
       .filter({ has: page().getByText(name, { exact: true }) })
       .first()
 
-  /** Answers what the agent is asking at the moment with the first choice. */
+  /** Answers the agent's open question with the first choice. */
   const answerRequest = async (): Promise<void> => {
     // A short limit, because the question can close at any moment.
     const soon = { timeout: 2000 }

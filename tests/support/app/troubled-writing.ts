@@ -118,7 +118,7 @@ export const writeInTrouble = async (
   const composer = await openComposerWindow(page, hostFolder)
   const prepareAnswer = troubleAnswers(app.backend, random)
   const panel = page.getByRole('region', { name: 'Write with the assistant' })
-  const wish = panel.getByRole('textbox')
+  const promptField = panel.getByRole('textbox')
   const inPanel = (name: string) => panel.getByRole('button', { name, exact: true })
   /** Stops the answer, which can also end by itself at the same moment. */
   const stop = () =>
@@ -180,7 +180,7 @@ export const writeInTrouble = async (
   }
 
   const discard = async (): Promise<void> => {
-    await wish.press('Escape')
+    await promptField.press('Escape')
     const confirmation = panel.getByRole('alertdialog')
     if (await confirmation.isVisible()) await confirmation.getByRole('button', { name: 'Discard' }).click()
     await panel.waitFor({ state: 'detached' })
@@ -235,8 +235,8 @@ export const writeInTrouble = async (
         await save()
       }
       offered.push(word)
-      await wish.fill('Write')
-      await wish.press('Enter')
+      await promptField.fill('Write')
+      await promptField.press('Enter')
       await answer.waits
       await save()
       const early = random.pick(EARLY)

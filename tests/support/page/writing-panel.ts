@@ -126,9 +126,9 @@ export const openWritingPanel = async ({
       await expect.poll(() => dictations.length).toBeGreaterThan(0)
       push('voice', 'onEvent', { sessionId: dictations.at(-1) ?? '', type: 'transcription_delta', text })
     },
-    async ask(wish: string) {
+    async ask(words: string) {
       const count = requests.length
-      await userEvent.fill(prompt, wish)
+      await userEvent.fill(prompt, words)
       await userEvent.keyboard('{Enter}')
       await expect.poll(() => requests.length).toBe(count + 1)
     },

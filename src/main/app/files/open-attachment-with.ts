@@ -12,7 +12,7 @@ import { appPickerOptions, describeApp, launchWithApp, supportsOpenWith } from '
 type OpenNeeds = LaunchNeeds & Readonly<{ fileDialogs: Pick<FileDialogs, 'chooseFile'> }>
 
 /** Without a program, the system's is used from now on. */
-type Wish = Readonly<{ choose: boolean; appPath: string | undefined }>
+type AppChoice = Readonly<{ choose: boolean; appPath: string | undefined }>
 
 export type OpenedFile = Readonly<{ path: string; app: OpenWithChoice | null }>
 
@@ -26,12 +26,12 @@ const CANCELLED_BY_USER = '(-128)'
 export const openAttachmentWith = async (
   needs: OpenNeeds,
   window: DialogParent,
-  wish: Wish,
+  choice: AppChoice,
   stage: () => Promise<string>,
 ): Promise<OpenedFile | null> => {
   const { platform, config, shell, programs } = needs
   if (!supportsOpenWith(platform)) throw new Error('openWith: unsupported platform')
-  const app = wish.choose ? await pickApp(needs, window) : findApp(needs, wish.appPath)
+  const app = choice.choose ? await pickApp(needs, window) : findApp(needs, choice.appPath)
   if (app === null) return null
 
   const path = await stage()
@@ -46,7 +46,7 @@ export const openAttachmentWith = async (
   }
   await launchWithApp(platform, app.path, path, programs)
   config.rememberOpenWithApp(extension, app)
-  noteUse(wish.choose ? 'chosen' : 'remembered')
+  noteUse(choice.choose ? 'chosen' : 'remembered')
   return { path, app: { ...app, preferred: extension !== '' } }
 }
 

@@ -88,8 +88,8 @@ export class NativeCalendar {
   }
 
   /**
-   * Never rejects, since the organizer already has the answer. Returns the calendar into which the meeting
-   * can be copied.
+   * Never rejects, since the organiser already has the answer. Returns the calendar into which the meeting can be
+   * copied.
    */
   async #record(accountId: string, entry: WireRecord): Promise<CalendarInviteImportTarget | null> {
     try {

@@ -1,7 +1,7 @@
 import namedColors from 'color-name'
 import type { Rgb } from '#renderer/core/html/email-colors.ts'
 
-/** A color. The channels are whole numbers from 0 to 255; `a` runs from 0 to 1. */
+/** A colour. The channels are whole numbers from 0 to 255; `a` runs from 0 to 1. */
 export type Rgba = Rgb & Readonly<{ a: number }>
 
 const NUMBER = String.raw`[+-]?(?:\d+(?:\.\d+)?|\.\d+)`
@@ -23,7 +23,7 @@ const NAMED_COLORS = new Map<string, Rgba>([
 /** Reads names, hex digits, `rgb()` and `hsl()`. Null for all else, such as variables, gradients and pictures. */
 export const parseColorWithAlpha = (value: string | null | undefined): Rgba | null => {
   const text = value?.trim().toLowerCase()
-  // Most elements of a mail name no color.
+  // Most elements of a mail name no colour.
   if (!text) return null
   return NAMED_COLORS.get(text) ?? parseHex(text) ?? parseRgb(text) ?? parseHsl(text)
 }

@@ -11,7 +11,7 @@ import {
 } from '#renderer/core/html/dom-access.ts'
 
 const INHERITED = ['color', 'font-family', 'font-size', 'font-style', 'font-weight', 'white-space']
-/** Elements to which the browser gives no font and color of their own. */
+/** Elements to which the browser gives no font and colour of their own. */
 const PLAIN_ELEMENTS = new Set(['div', 'li', 'ol', 'p', 'span', 'ul'])
 /** A value that means something else in each element. */
 const RELATIVE_VALUE = /%|em$|er$/

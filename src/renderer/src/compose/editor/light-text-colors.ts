@@ -1,5 +1,5 @@
-// Removes light colors of letters from pasted text. Browsers copy the light letters of a dark page, but often not its
-// background, and nobody could read them on white. Links that are moved within a message lose the color of our UI.
+// Removes light colours of letters from pasted text. Browsers copy the light letters of a dark page, but often not its
+// background, and nobody could read them on white. Links that are moved within a message lose the colour of our UI.
 
 import {
   getInlineStyle,
@@ -14,7 +14,7 @@ import { parseColorWithAlpha } from '../body/css-colors.ts'
 const WHITE = { r: 255, g: 255, b: 255 }
 const LOWEST_CONTRAST = 2
 
-/** Removes the colors, except on a background of their own. */
+/** Removes the colours, except on a background of their own. */
 export const removeLightTextColors = (content: HTMLElement): void => {
   const counts = { colorsStripped: 0, backgroundsStripped: 0 }
   const onPaint = new Set<Element | null>()
@@ -29,7 +29,7 @@ const isLinkInOurColor = (element: Element): boolean => {
   const { color } = getInlineStyle(element)
   if (!color || !matchesSelector(element, 'a')) return false
   const tokens = getComputedStyle(document.body)
-  // `--accent-link` is the color of the light theme, in which text is copied.
+  // `--accent-link` is the colour of the light theme, in which text is copied.
   return ['--color-text-link', '--accent-link'].some(token => {
     const ours = parseColorWithAlpha(tokens.getPropertyValue(token))
     return ours !== null && JSON.stringify(ours) === JSON.stringify(parseColorWithAlpha(color))

@@ -34,7 +34,7 @@ export const runLineCommand = (editor: HTMLElement, range: Range, command: strin
 
 /**
  * Turns the paragraph into a `div`, since the list would lie in it. A `p` cannot hold a list when the HTML is read
- * again, so the list would lose its font and color.
+ * again, so the list would lose its font and colour.
  */
 const replaceParagraphByDiv = (editor: HTMLElement, range: Range): string | null => {
   const paragraph = elementAt(range.startContainer)?.closest('p')

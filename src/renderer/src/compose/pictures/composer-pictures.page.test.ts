@@ -207,12 +207,12 @@ test('pictures stand where the user has written last while they are in the subje
 
   // The field of the assistant's panel lies in the text.
   getComposer()?.openAiWrite('shortcut')
-  const wish = page.getByRole('textbox', { name: 'What should it say?' })
-  await expect.element(wish).toHaveFocus()
+  const promptField = page.getByRole('textbox', { name: 'What should it say?' })
+  await expect.element(promptField).toHaveFocus()
   pasteOverSelection(data => data.items.add(new File([picture], '3.png', { type: 'image/png' })))
   await expect.poll(() => pictures().length).toBe(3)
   expect(body.element().lastElementChild?.outerHTML).toBe('<p>below</p>')
-  await expect.element(wish).toHaveFocus()
+  await expect.element(promptField).toHaveFocus()
 })
 
 test('a composer that closes during an upload still puts the picture into its text, or reports that it is missing', async () => {

@@ -1,5 +1,5 @@
-// Puts an email or an event into the prompt on the assistant's screen. A window's root component provides this; without
-// it no screen offers the action.
+// Puts an e-mail or an event into the prompt on the assistant's screen. A window's root component provides this;
+// without it no screen offers the action.
 
 import type { InjectionKey } from 'vue'
 import type { AgentEmailRef } from './agent-dock.ts'

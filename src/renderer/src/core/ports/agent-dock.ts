@@ -6,7 +6,7 @@ import type { CalendarAttachPayload } from './calendar-attachment.ts'
 
 export type DockWorkspace = 'mail' | 'calendar'
 
-/** An email as the assistant is told of it. What is unknown is empty. */
+/** An e-mail as the assistant is told of it. Unknown fields are empty. */
 export type AgentEmailRef = Readonly<{
   subject: string
   from: string
@@ -25,7 +25,7 @@ export type AgentSeedRequest = Readonly<{
   text: string
   /** What the conversation shows in place of the text. */
   displayText?: string
-  /** The email that the text is about. The dock tells the assistant. */
+  /** The e-mail that the text is about. The dock tells the assistant. */
   email?: AgentEmailRef
   /** Put into the composer of a new conversation, with the text. The user sends it. */
   prefill?: Readonly<{ kind: 'ai-write'; title: string; content: string }>

@@ -87,7 +87,7 @@ export const connectMark = (mark: number, p: number): MotionStyle | null => {
   }
 }
 
-// A date in an email grows into an invitation
+// A date in an e-mail grows into an invitation
 
 const CAL_CARD_W = 232
 const CAL_CARD_H = 150
@@ -104,7 +104,7 @@ export const calendarMail = (p: number): MotionStyle => ({
   '--hero-extracted': liftFadeOf(p).toFixed(3),
 })
 
-/** Returns the style of the date that leaves the email. Null as long as it is part of it. */
+/** Returns the style of the date that leaves the e-mail. Null as long as it is part of it. */
 export const calendarPill = (p: number) => {
   const liftFade = liftFadeOf(p)
   if (liftFade === 0) return null
@@ -130,7 +130,7 @@ export const calendarPill = (p: number) => {
   }
 }
 
-// The assistant answers an email
+// The assistant answers an e-mail
 
 const CONTENT_X = 128
 const CONTENT_W = CANVAS_W - CONTENT_X - 16

@@ -146,8 +146,8 @@ export const attachmentHandlers = (services: AttachmentServices) => {
     openAttachmentWith: async (window, file) =>
       failWhenCancelled(
         await reportFailedFile(OPEN_FAILED, { window, file }, 'openAttachmentWith', wanted => {
-          const wish = { choose: file.choose === true, appPath: filledText(file.appPath) }
-          return openAttachmentWith({ ...launching, fileDialogs }, window, wish, () => stage(wanted))
+          const choice = { choose: file.choose === true, appPath: filledText(file.appPath) }
+          return openAttachmentWith({ ...launching, fileDialogs }, window, choice, () => stage(wanted))
         }),
       ),
     listOpenWithApps: (_window, query) =>

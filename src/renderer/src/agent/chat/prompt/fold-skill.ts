@@ -15,8 +15,8 @@ export const foldSkillIntoSeed = (
   const body = skill.bodyMd.replaceAll(closing, '<\\/skill>')
   const language = resolveDefaultTranslateLanguage(agentLanguage).name
   // An attached e-mail or event does not tell the user's language.
-  const wish = stripAgentPromptMetadata(text) ? '' : `${SKILL_REQUEST_OPENING} ${language}.`
-  const request = [wish, text.trim()].filter(Boolean).join('\n\n')
+  const languageRequest = stripAgentPromptMetadata(text) ? '' : `${SKILL_REQUEST_OPENING} ${language}.`
+  const request = [languageRequest, text.trim()].filter(Boolean).join('\n\n')
   return `${opening}"${skill.slug}">\n${body}\n${closing}\n\n${request}`
 }
 

@@ -44,18 +44,18 @@ const openMessage = async (prefillBody: string, inputs: Partial<ComposerInputs> 
     return composer.value
   }
   await expect.poll(() => api().snapshot().body).toContain('Hello')
-  const ask = async (wish: string) => {
-    await userEvent.fill(prompt, wish)
+  const ask = async (words: string) => {
+    await userEvent.fill(prompt, words)
     await userEvent.keyboard('{Enter}')
-    await expect.poll(() => requests.at(-1)?.body.user_prompt).toBe(wish)
+    await expect.poll(() => requests.at(-1)?.body.user_prompt).toBe(words)
     const request = requests.at(-1)
     if (!request) throw new Error('No request')
     return request
   }
   return {
     api,
-    async propose(wish: string, html: string) {
-      const { reqId, body } = await ask(wish)
+    async propose(words: string, html: string) {
+      const { reqId, body } = await ask(words)
       const mutation = {
         ...{ contract_version: 'ai-write-2', request_id: 'r', summary: 'Done' },
         base_revision: String(body.editor_revision),
@@ -65,8 +65,8 @@ const openMessage = async (prefillBody: string, inputs: Partial<ComposerInputs> 
       push('aiDraftWrite', 'onEvent', { reqId, type: 'done' })
       await expect.element(panel.getByRole('button', { name: 'Accept' })).toBeVisible()
     },
-    async answer(wish: string, html: string) {
-      const { reqId } = await ask(wish)
+    async answer(words: string, html: string) {
+      const { reqId } = await ask(words)
       push('aiDraftWrite', 'onEvent', { reqId, type: 'chunk', data: html })
       push('aiDraftWrite', 'onEvent', { reqId, type: 'done' })
       await expect.element(panel.getByRole('button', { name: 'Accept' })).toBeVisible()

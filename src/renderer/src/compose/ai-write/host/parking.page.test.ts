@@ -229,9 +229,9 @@ test.for<[name: string, operations: DraftOperation[]]>([
   applyConfirmed({ aiWriteV2Effective: true })
   onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
   const { api, show, propose, requests } = await openMessage()
-  const ask = async (wish: string) => {
+  const ask = async (words: string) => {
     const count = requests.length
-    await userEvent.fill(prompt, wish)
+    await userEvent.fill(prompt, words)
     await userEvent.keyboard('{Enter}')
     await expect.poll(() => requests.length).toBe(count + 1)
     const { text_before_cursor: before, ...request } = requests[count]?.body ?? {}

@@ -123,7 +123,7 @@ const RESPONDER_KEYS: Readonly<Partial<Record<string, Partial<Record<AttendeeSta
 
 export const attendeeName = ({ name, email }: CalendarAttendee): string => personLabel(name, email)
 
-/** Lists the people of the meeting, the organizer first and nobody twice. */
+/** Lists the people of the meeting, the organiser first and nobody twice. */
 export const listPeople = ({ organizer, attendees }: CalendarInvitation): readonly CalendarAttendee[] => {
   const organizerAddress = bareAddressOf(organizer?.email)
   const people = new Map<string, CalendarAttendee>()

@@ -3,7 +3,7 @@ import { z } from 'zod'
 const addresses = z.array(z.string()).default([])
 
 /** What the composer sends about the message that is being written. */
-export const Wish = z.object({
+export const WritingRequest = z.object({
   user_prompt: z.string(),
   chat_history: z.array(z.object({ role: z.string(), content: z.string() })),
   mode: z.string(),
@@ -21,7 +21,7 @@ export const Wish = z.object({
   from_email: z.string().nullish(),
 })
 
-export type Wish = z.infer<typeof Wish>
+export type WritingRequest = z.infer<typeof WritingRequest>
 
 export const SuggestionRequest = z.object({
   email: z.object({ subject: z.string(), from: z.string(), text_body: z.string() }),
