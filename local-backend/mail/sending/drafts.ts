@@ -9,12 +9,15 @@ export const isDraft = ({ folderIds }: SampleMessage, mailbox: Mailbox): boolean
 export const draftIdOf = (message: SampleMessage, { provider }: Mailbox): string =>
   message.draft?.id ?? (provider === 'gmail' ? `r${message.id}` : message.id)
 
+/** Finds a draft by its ids. At Gmail it keeps them in trash and spam, where it goes with its conversation. */
 export const findDraft = (
   mailbox: Mailbox,
   draftId?: string,
   emailId?: string,
 ): SampleMessage | undefined => {
-  const drafts = mailbox.messages.filter(message => isDraft(message, mailbox))
+  const isHiddenDraft = ({ id }: SampleMessage) =>
+    mailbox.hiddenLabels.get(id)?.includes(mailbox.folderId('drafts'))
+  const drafts = mailbox.messages.filter(message => isDraft(message, mailbox) || isHiddenDraft(message))
   return (
     drafts.find(draft => draftIdOf(draft, mailbox) === draftId) ?? drafts.find(({ id }) => id === emailId)
   )

@@ -137,6 +137,20 @@ test.each([
   },
 )
 
+test('a draft that went into the trash with its Gmail conversation leaves no older text there once it is saved again', async () => {
+  const { ops, upload, box, accountId, untilSettled, ...world } = await openComposer()
+  const listTexts = () =>
+    box.messages.flatMap(({ written }) => (/^(older|newer)$/.test(written?.html ?? '') ? written?.html : []))
+  const emailId = await upload('older')
+  const { threadId } = box.find(emailId) ?? expect.fail()
+  const draftId = (await world.storage.getEmail(emailId))?.draftId
+  await ops.threadTrash({ accountId, threadId, sourceFolder: 'INBOX' })
+  await untilSettled()
+  expect(box.find(emailId)?.folderIds).toEqual(['TRASH'])
+  await upload('newer', { emailId, draftId })
+  expect([listTexts(), world.onServer('drafts')]).toEqual([['newer'], ['newer']])
+})
+
 test('a draft whose upload fails counts as saved on this device until the next attempt', async () => {
   const states: DraftSyncState['state'][] = []
   const { upload, backend } = await openComposer('gmail', {
