@@ -49,14 +49,18 @@ export class MeetingChats {
     if (earlier) return { group: earlier, isNew: false }
     const guests = lowerCase(meeting.guests)
     const people = peopleOf(workspace).filter(({ address }) => guests.includes(address))
-    const seated = [
+    const knownAddresses = [
       ...people.map(({ address }) => address),
       ...this.#mailboxes.all.map(({ owner }) => owner.address),
     ]
     const members = [this.#chat.me, ...people]
     const channel = this.#chat.open({ type: 'group', name: title, workspace, members })
     this.#chat.announce(channel, `The guests of "${title}" talk here.`)
-    const group = { channel, guests, absentGuests: guests.filter(address => !seated.includes(address)) }
+    const group = {
+      channel,
+      guests,
+      absentGuests: guests.filter(address => !knownAddresses.includes(address)),
+    }
     this.#groups.set(icalUid, group)
     return { group, isNew: true }
   }

@@ -11,7 +11,7 @@ test.each([
   expect(deriveGroupReadParams(email, null, 'group-viewed')?.groupId).toBe(groupId)
 })
 
-test("a read names its group, and a file prefers the message's own group id", () => {
+test("a read contains the group of the message's folder, and the download of a file its own group id", () => {
   const email = { accountId: 'a', folderId: 'group-g', conversationId: 'c', groupId: 'own' }
   expect(deriveGroupReadParams(email, (...ids) => ids.join())).toEqual({
     groupId: 'g',
@@ -31,7 +31,7 @@ test('an IMAP folder may be named like a group', () => {
   expect(deriveGroupReadParams(email)).toBeNull()
 })
 
-test('the viewed group makes a group post only of a row that names no folder', () => {
+test('in a group mailbox, a row without a folder counts as a post of that group', () => {
   const rows = [{}, { folderId: 'INBOX' }, { folderId: 'INBOX', folders: ['group-2'] }, null]
   expect(rows.map(row => isGroupEmailInView(row, 'group-1'))).toEqual([true, false, true, false])
 })

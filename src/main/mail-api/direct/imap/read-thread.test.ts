@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { encodeBase64Url } from '#shared/mail/attachment-url.ts'
 import { IMAP_RFC_THREAD_V1_PREFIX, imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
-import { openAnsweringLine } from '#tests/support/mail-servers/answering-line.ts'
+import { openAnsweringProxy } from '#tests/support/mail-servers/answering-proxy.ts'
 import { damageMail } from '#tests/support/mail-servers/damage-mail.ts'
 import { openImap, openScriptedImap, openSession } from '#tests/support/mail-servers/open-imap.ts'
 import { nestedParts, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
@@ -71,9 +71,9 @@ test('a damaged message hides no other member of a conversation, even if its fol
     expect(thread.map(({ textBody }) => textBody?.trim())).toEqual([...found, 'Text of reply'])
   }
   // Dovecot 2.3 returns this itself, because of the damaged message.
-  const line = await openAnsweringLine(account.tlsPort)
-  line.answer(/SEARCH/, 'TAG NO Not now')
-  const refused = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
+  const proxy = await openAnsweringProxy(account.tlsPort)
+  proxy.answer(/SEARCH/, 'TAG NO Not now')
+  const refused = openSession({ ...credentials, imap: { ...credentials.imap, port: proxy.tlsPort } })
   await expect(refused.thread(THREAD, 'INBOX')).rejects.toThrow('IMAP search failed')
 })
 

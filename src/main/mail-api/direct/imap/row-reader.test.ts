@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openAnsweringLine } from '#tests/support/mail-servers/answering-line.ts'
+import { openAnsweringProxy } from '#tests/support/mail-servers/answering-proxy.ts'
 import { damageMail } from '#tests/support/mail-servers/damage-mail.ts'
 import {
   openImap,
@@ -13,12 +13,12 @@ import type { NativeListPage } from '../native-imap.ts'
 
 const subjectsOf = ({ emails }: NativeListPage) => emails.map(({ subject }) => subject).join(' ')
 
-/** `imap` reaches Dovecot over the line. */
-const openOverLine = async () => {
+/** Opens an IMAP session whose connection to Dovecot goes through a proxy. */
+const openThroughProxy = async () => {
   const { account, credentials, deliver } = await openImap()
-  const line = await openAnsweringLine(account.tlsPort)
-  const throughLine = { ...credentials, imap: { ...credentials.imap, port: line.tlsPort } }
-  return { imap: openSession(throughLine), account, line, deliver }
+  const proxy = await openAnsweringProxy(account.tlsPort)
+  const throughProxy = { ...credentials, imap: { ...credentials.imap, port: proxy.tlsPort } }
+  return { imap: openSession(throughProxy), account, proxy, deliver }
 }
 
 test('a damaged message hides no other: for a new device, for one that knew the folder, and later', async () => {
@@ -91,9 +91,9 @@ test.each([
 test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
   'one answer "%s" hides no message',
   async answer => {
-    const { imap, line, deliver } = await openOverLine()
+    const { imap, proxy, deliver } = await openThroughProxy()
     for (const subject of ['a', 'b', 'c']) await deliver(plainMessage(subject))
-    line.answer(/^\w+ UID FETCH/, answer, 1)
+    proxy.answer(/^\w+ UID FETCH/, answer, 1)
     expect(subjectsOf(await imap.list({}))).toBe('c b a')
   },
 )
@@ -101,11 +101,11 @@ test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
 test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
   'while a server answers every FETCH with "%s", no message is blamed',
   async answer => {
-    const { imap, line, deliver } = await openOverLine()
+    const { imap, proxy, deliver } = await openThroughProxy()
     await deliver(plainMessage('a'))
     const { syncToken } = await imap.list({})
     await deliver(plainMessage('b'))
-    const recover = line.answer(/^\w+ UID FETCH/, answer)
+    const recover = proxy.answer(/^\w+ UID FETCH/, answer)
     for (let update = 0; update < 6; update++) await expect(imap.list({ syncToken })).rejects.toThrow()
     recover()
     expect(subjectsOf(await imap.list({ syncToken }))).toBe('b')

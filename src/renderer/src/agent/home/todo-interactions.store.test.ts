@@ -9,8 +9,8 @@ import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
+import { setUpActionFile } from '#tests/support/set-up-action-file.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
-import { tryAlone } from '#tests/support/try-alone.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { createFeedContext } from './feed/context.ts'
@@ -81,9 +81,9 @@ const openHome = async () => {
   const context = createFeedContext()
   const previewed: Previewed = reactive({ event: null, invitation: null })
   const list = listOf(previewed, context)
-  const keys = tryAlone(navigation, context, list)
-  const changes = tryAlone(todoActions, context, keys)
-  const actions = { ...list, ...keys, ...changes, ...tryAlone(todoPills, context, changes) }
+  const keys = setUpActionFile(navigation, context, list)
+  const changes = setUpActionFile(todoActions, context, keys)
+  const actions = { ...list, ...keys, ...changes, ...setUpActionFile(todoPills, context, changes) }
   const feed = reactive({ ...toRefs(context.state), ...actions }) as unknown as AgentHomeFeed
   const asked: unknown[] = []
   const note = async (...given: readonly unknown[]) => void asked.push(given)

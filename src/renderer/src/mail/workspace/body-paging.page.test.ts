@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { shallowRef } from 'vue'
-import { tryAlone } from '#tests/support/try-alone.ts'
+import { setUpActionFile } from '#tests/support/set-up-action-file.ts'
 import { createBodyPaging } from './body-paging.ts'
 
 test('a long message pages to its edge before the next one opens, in both directions', async () => {
@@ -16,7 +16,7 @@ test('a long message pages to its edge before the next one opens, in both direct
     findBodyFrame: () => frame,
   })
   const actions = { advanceMessage: () => void advances++ }
-  const { smartScrollOrAdvance } = tryAlone(createBodyPaging, { readingPane }, actions)
+  const { smartScrollOrAdvance } = setUpActionFile(createBodyPaging, { readingPane }, actions)
 
   const steps = ([1, 1, 1, -1, -1, -1] as const).map(direction => {
     const before = advances

@@ -5,7 +5,7 @@ import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { tryAlone } from '#tests/support/try-alone.ts'
+import { setUpActionFile } from '#tests/support/set-up-action-file.ts'
 import { createFeedContext } from './context.ts'
 import { invitationEvents } from './invitation-events.ts'
 
@@ -29,7 +29,7 @@ test('the event of an invitation is requested until the server has said whether 
   }
   showComponent({
     setup() {
-      tryAlone(invitationEvents, context, actions)
+      setUpActionFile(invitationEvents, context, actions)
       return () => null
     },
   })

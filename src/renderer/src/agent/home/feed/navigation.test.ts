@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import { computed } from 'vue'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
-import { tryAlone } from '#tests/support/try-alone.ts'
+import { setUpActionFile } from '#tests/support/set-up-action-file.ts'
 import { createFeedContext } from './context.ts'
 import { navigation } from './navigation.ts'
 import type { FeedSection } from './state.ts'
@@ -40,7 +40,7 @@ const openNavigation = () => {
     sectionRows: ({ todos, subgroups }: FeedSection) => subgroups?.ungrouped ?? todos,
     isSectionExpanded: () => false,
   }
-  return { state: context.state, ...tryAlone(navigation, context, actions) }
+  return { state: context.state, ...setUpActionFile(navigation, context, actions) }
 }
 
 test.each([

@@ -3,7 +3,7 @@ import { computed } from 'vue'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { restartStores } from '#tests/support/page/restart-stores.ts'
-import { tryAlone } from '#tests/support/try-alone.ts'
+import { setUpActionFile } from '#tests/support/set-up-action-file.ts'
 import { createFeedContext } from './context.ts'
 import { preview } from './preview.ts'
 import { rowTexts } from './row-texts.ts'
@@ -19,9 +19,9 @@ const detailOf = (details: Parameters<typeof exampleTodo>[0]) => {
     previewTodo: computed(() => todo),
     isTodoClearing,
     ...rowTexts({ ...context, actions: {} }),
-    ...tryAlone(todoPills, context, { isTodoClearing }),
+    ...setUpActionFile(todoPills, context, { isTodoClearing }),
   }
-  const { previewDetail } = tryAlone(preview, context, actions)
+  const { previewDetail } = setUpActionFile(preview, context, actions)
   return previewDetail.value ?? expect.fail('There is nothing to show')
 }
 

@@ -2,13 +2,13 @@ import { createPinia, setActivePinia } from 'pinia'
 import { expect, onTestFinished, test } from 'vitest'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { exampleTodo, exampleTodoAction } from '#tests/support/example-todo.ts'
-import { tryAlone } from '#tests/support/try-alone.ts'
+import { setUpActionFile } from '#tests/support/set-up-action-file.ts'
 import { createFeedContext } from './context.ts'
 import { todoPills } from './todo-pills.ts'
 
 const openPills = () => {
   setActivePinia(createPinia())
-  return tryAlone(todoPills, createFeedContext(), { isTodoClearing: () => false })
+  return setUpActionFile(todoPills, createFeedContext(), { isTodoClearing: () => false })
 }
 
 test("the buttons follow the assistant's suggestions, and the row shows the first of each kind that fits", () => {

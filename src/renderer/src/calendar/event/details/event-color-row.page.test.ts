@@ -8,7 +8,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EventColorRow from './event-color-row.vue'
 
-test('Outlook categories load once the servers answer, and stay when the first request fails after that', async () => {
+test('Outlook categories load again after an outage, and stay when the request from before it fails late', async () => {
   const asked: PromiseWithResolvers<IpcResult<OutlookCategory[]>>[] = []
   const { push } = openPageBridge({
     calendar: {

@@ -1,4 +1,4 @@
-// A connection to Dovecot that answers chosen commands itself.
+// A proxy in front of Dovecot that answers chosen commands itself.
 
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
@@ -9,10 +9,10 @@ import { afterUse } from '../after-use.ts'
 
 type Rule = { readonly command: RegExp; readonly answer: string; times: number }
 
-export const openAnsweringLine = async (serverPort: number) => {
+export const openAnsweringProxy = async (serverPort: number) => {
   const { certificate, key } = inject('certificates')
   const rules: Rule[] = []
-  const line = createServer({ cert: readFileSync(certificate), key: readFileSync(key) }, client => {
+  const proxy = createServer({ cert: readFileSync(certificate), key: readFileSync(key) }, client => {
     const server = connect({ host: 'localhost', port: serverPort })
     const end = () => {
       for (const socket of [client, server]) socket.destroy()
@@ -34,10 +34,10 @@ export const openAnsweringLine = async (serverPort: number) => {
       client.write(answer, () => answer.startsWith('* BYE') && end())
     })
   })
-  await once(line.listen(0, '127.0.0.1'), 'listening')
-  afterUse(() => line.close())
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  afterUse(() => proxy.close())
   return {
-    tlsPort: (line.address() as AddressInfo).port,
+    tlsPort: (proxy.address() as AddressInfo).port,
     /**
      * Answers a command. "TAG" stands for its tag, and after "* BYE" the connection closes. The returned function ends
      * this.

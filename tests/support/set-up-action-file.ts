@@ -6,7 +6,7 @@ type ContextOf<File extends ActionFile> =
     : never
 
 /** Sets up one file of a store. It can call only the given actions of the files that it builds on. */
-export const tryAlone = <File extends ActionFile>(
+export const setUpActionFile = <File extends ActionFile>(
   createActions: File,
   context: ContextOf<File>['context'],
   actions: ContextOf<File>['actions'],
