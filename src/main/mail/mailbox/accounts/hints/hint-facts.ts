@@ -1,4 +1,4 @@
-// Reads from a registered account what the decision about a hint needs.
+// Reads from a registered account what decides whether the user gets a hint that no mail arrives there.
 
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import {

@@ -1,5 +1,5 @@
-// Decides, with one request for all accounts, which of them deserve a hint. Deciding is not showing: only the window's
-// acknowledgement records that the user was warned.
+// Decides, with one request for all accounts, about which of them the user gets a hint that no mail arrives there.
+// Deciding is not showing: only the window's acknowledgement records that the user was warned.
 
 import { randomUUID } from 'node:crypto'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
