@@ -90,5 +90,6 @@ test('the inboxes of Gmail and of an IMAP server are tidied together, and all ma
     .waitFor()
   const back = { gmail: [COUNT * 3 + 1, 0, 0], imap: [COUNT * 3, 0, 0, 0] }
   await waitFor('the mail to be back', async () => isDeepStrictEqual(await foldersOnServers(), back))
-  await lines().filter({ hasText: 'Invoice 1' }).first().waitFor()
+  // The list renders only the newest messages.
+  await lines().filter({ hasText: 'Flight 4' }).first().waitFor()
 })
