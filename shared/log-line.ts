@@ -11,7 +11,7 @@ export const toLogLine = (line: string, ...details: readonly unknown[]): string 
     .filter(text => text !== '')
     .join(' ')
 
-export const describeFacts = (facts: LogFacts): string =>
+const describeFacts = (facts: LogFacts): string =>
   Object.entries(facts)
     .map(([name, value]) => `${toLogName(name)}:${toLogWord(value)}`)
     .join(' ')

@@ -367,7 +367,7 @@ export class CalendarService {
     try {
       return await change()
     } catch (error) {
-      this.#log.warn(`${failure}`, { reason: error })
+      this.#log.warn(failure, { reason: error })
       return undefined
     }
   }

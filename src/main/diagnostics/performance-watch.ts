@@ -221,7 +221,7 @@ export class PerfWatch {
       rss_below_heap: rss < heapUsed ? 1 : 0,
     }
     const words = { duration_ms: durationMs, ...memory, since_resume_s: this.sinceResumeS(now), ...load }
-    log.warn(`[PerfWatch] stall ctx:main`, words)
+    log.warn('[PerfWatch] stall ctx:main', words)
 
     if (durationMs < SYMPTOM_STALL_MS || this.#machine.isInResumeGrace(now)) return
     if (!this.#symptomLimiter.tryAcquire(now)) return

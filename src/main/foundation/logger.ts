@@ -52,7 +52,7 @@ export const initLogger = ({ logsDir = appFacts.logsFolder, level, appInfo }: Lo
   }
   configure(logsDir, resolvedLevel)
   console.info(`[Logger] Logs dir logs_dir:${logsDir} level:${resolvedLevel}`)
-  log.info(`${started}`, { level: resolvedLevel })
+  log.info(started, { level: resolvedLevel })
   if (platform) log.info('[Logger] Platform', { platform })
 }
 

@@ -40,7 +40,7 @@ export const guardEmbeddedPage = ({
   /** The page is loaded again only once: if it leaves again at once, it would load for ever. */
   let hasLeft = false
   const warn = (event: string, address: string) =>
-    log.warn(`${event}`, { url: redactUrlForLog(address).slice(0, 120) })
+    log.warn(event, { url: redactUrlForLog(address).slice(0, 120) })
 
   return {
     allowsNavigation(address) {

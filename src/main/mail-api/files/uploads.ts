@@ -68,7 +68,7 @@ export const uploads = ({ transport }: MailApi) => {
         log.info(success)
         return { storageUrl: outcome.fileWrapperUrl, pageUrl: null }
       }
-      log.info(`${success}`, { hasPageUrl: outcome.value.pageUrl !== null })
+      log.info(success, { hasPageUrl: outcome.value.pageUrl !== null })
       return outcome.value
     },
 

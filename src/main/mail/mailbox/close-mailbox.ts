@@ -78,7 +78,7 @@ const endSession = (mailbox: MailboxContext): void => {
 }
 
 const closeDatabase = async (mailbox: MailboxContext): Promise<void> => {
-  const warn = (failure: string) => (error: unknown) => mailbox.log.warn(`${failure}`, { reason: error })
+  const warn = (failure: string) => (error: unknown) => mailbox.log.warn(failure, { reason: error })
   await mailbox.storage?.close().catch(warn('storage close failed'))
   mailbox.storage = null
   mailbox.calendarStorage = null

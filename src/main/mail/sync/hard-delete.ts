@@ -97,7 +97,7 @@ export const callHook = (sync: SyncContext, failure: string, call: () => unknown
 }
 
 export const warnOfFailure = (sync: SyncContext, failure: string, error: unknown): void =>
-  _log(sync, 'warn', `${failure}`, { msg: error })
+  _log(sync, 'warn', failure, { msg: error })
 
 const hasQueuedDraftSave = (sync: SyncContext, emailId: string): Promise<boolean> =>
   sync.storage.hasQueuedDraftUpsert(emailId).catch(error => {

@@ -37,7 +37,7 @@ export const _adoptDirectSend = async (
   const accountEmail = data.accountEmail || getAccountEmail(mailbox, accountId)
   if (!accountEmail) return false
   const warn = (failure: string) => (error: unknown) =>
-    void log.warn(`${failure}`, { emailId: serverId, reason: error })
+    void log.warn(failure, { emailId: serverId, reason: error })
   const message = await api
     .readEmail({ emailId: serverId, accountEmail, accountId })
     .catch(warn('direct-send adoption fetch failed'))

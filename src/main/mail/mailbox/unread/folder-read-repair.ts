@@ -45,7 +45,7 @@ export const _repairFolderReadOnFuse = async (
   const touchedFolderIds = new Set<string>()
   let patchedCount = 0
   for (const { id, unread } of page.emails) {
-    if (!isCurrent()) return log.info(`${abandoned}`, { patched: patchedCount })
+    if (!isCurrent()) return log.info(abandoned, { patched: patchedCount })
     const folderIds = await cache.updateEmailMetadata(id, { isRead: !unread }).catch(error => {
       log.warn(`${TOPIC} patch failed`, { accountId, reason: error })
       return []
@@ -53,7 +53,7 @@ export const _repairFolderReadOnFuse = async (
     if (folderIds.length > 0) patchedCount += 1
     for (const touched of folderIds) touchedFolderIds.add(touched)
   }
-  log.info(`${TOPIC}`, { accountId, fetched: page.emails.length, patched: patchedCount })
+  log.info(TOPIC, { accountId, fetched: page.emails.length, patched: patchedCount })
   const result = patchedCount > 0 ? 'patched' : 'nothing_to_patch'
   MailTelemetry.markAllReadFuseRepair({ ...report, result, patchedCount })
 

@@ -86,7 +86,7 @@ const _handleSideEffects = async (
     ? `${op.opType} commit failed op_id:${op.id}`
     : `Success commit failed op_id:${op.id} op_type:${op.opType}`
   await tryOrWarn(
-    error => context.log.warn(`${failureLine}`, { msg: error }),
+    error => context.log.warn(failureLine, { msg: error }),
     () => _commitWithUnreadDebt(writer, result),
   )
   // The server had moved the conversation before the last start, and no longer tells the new ids.

@@ -73,8 +73,7 @@ export const processBatch = async (
   const answered = ops.map(op => ({ op, result: resultOfRow(batch, op.id) }))
   const outcomes = await settle(worker, answered, `handleBatchResult crashed batch:${anchor.id}`)
   const line = `Batch dispatch ${batch.kind} ${subject} count:${ops.length} elapsed_ms:${clock.now() - startedAt}`
-  if (batch.kind === 'ok')
-    log.info(`${line}`, { succeeded: batch.successOpIds.size, failed: batch.failed.size })
+  if (batch.kind === 'ok') log.info(line, { succeeded: batch.successOpIds.size, failed: batch.failed.size })
   else log.warn(line + failureFieldsOf(batch))
   for (const { op, result } of outcomes) await passOnResult(worker, op, summarizeRowRetry(batch, result))
 }
@@ -122,7 +121,7 @@ const settle = async (
   try {
     return await settleResults(worker, outcomes)
   } catch (error) {
-    worker.log.error(`${crashLine}`, { msg: error })
+    worker.log.error(crashLine, { msg: error })
     return outcomes
   }
 }
