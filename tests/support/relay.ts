@@ -83,6 +83,13 @@ export class Relay {
     }
   }
 
+  /** Closes all connections, and lets new ones wait until the returned function is called. */
+  interrupt(): () => void {
+    const thaw = this.freeze()
+    this.cut()
+    return thaw
+  }
+
   async close(): Promise<void> {
     this.cut()
     this.#frozen?.resolve()

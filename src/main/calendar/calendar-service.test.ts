@@ -349,6 +349,8 @@ test('a database thread that dies while it writes a week leaves that unchanged, 
   const { events } = await search()
   expect(events).toHaveLength(1)
 
+  // Each event takes about a millisecond now, so that the thread is still writing when it is ended.
+  database.withFile('ada', connection => connection.exec(SLOW_DOWN_EVENTS))
   const many = Array.from({ length: 20_000 }, (_, index) => exampleEvent({ id: `new ${index}` }))
   const writing = expect(state.cache?.upsertAndDiff(WEEK, many)).rejects.toThrow('db-worker exited')
   await waitFor('the write', () => database.withFile('ada', isBeingWritten))
@@ -361,6 +363,12 @@ test('a database thread that dies while it writes a week leaves that unchanged, 
   await waitFor('the next thread', async () => (await cachedIds()).length > 0)
   expect((await search()).events).toEqual(events)
 })
+
+const SLOW_DOWN_EVENTS = `
+  CREATE TRIGGER slow BEFORE INSERT ON calendar_events BEGIN
+    SELECT (WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 10000)
+      SELECT count(*) FROM numbers);
+  END`
 
 const isBeingWritten = (connection: DatabaseSync): boolean => {
   try {

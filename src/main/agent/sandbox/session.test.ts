@@ -145,7 +145,7 @@ test('an answer or a stop during a reconnect reaches the agent once', async () =
   await conversation.attach()
   session.ask({ prompt: 'question' })
   const questionId = await conversation.awaitedId()
-  let bringBack = relay.takeDown()
+  let bringBack = relay.interrupt()
   await conversation.reached('recovering')
   session.answerQuestion(questionId, [['Short']])
   expect(session.inject({ injectId: 'i', prompt: 'Also' })).toBe(false)
@@ -157,7 +157,7 @@ test('an answer or a stop during a reconnect reaches the agent once', async () =
   agent.conduct.isLifelike = true
   const askId = session.ask({ prompt: 'slow' })
   await waitFor('the ask', () => sentOf('qev.ask').length === 2)
-  bringBack = relay.takeDown()
+  bringBack = relay.interrupt()
   await waitFor('the cut', () => conversation.states.at(-1) !== 'asking')
   session.abort()
   session.abort()
@@ -349,7 +349,7 @@ test('an owner that leaves during a reconnect gets no more events, and the agent
     await conversation.attach()
     conversation.session.ask({ prompt: 'slow' })
     await waitFor('the ask', () => sentOf('qev.ask').length === 1)
-    const bringBack = relay.takeDown()
+    const bringBack = relay.interrupt()
     await conversation.reached('recovering')
     const heard = conversation.frames.length
     const closed = conversation.session.abortAndClose('cancel')
@@ -448,7 +448,7 @@ test("a closed session leaves no connection, and the log does not contain the us
   const [connected, reconnecting, other] = [open(), open(), open()]
   for (const { attach } of [connected, reconnecting]) await attach()
   connected.session.ask({ prompt: 'slow' })
-  const bringBack = relay.takeDown()
+  const bringBack = relay.interrupt()
   await connected.reached('recovering')
   await reconnecting.reached('recovering')
   reconnecting.session.close('cancel_all')

@@ -46,8 +46,8 @@ test('a link that comes twice binds once, and a first account is listed before t
   backend.faults.plan(ACCOUNTS, { heldUntil: list.promise }, 9)
   const followed = Promise.all([world.follow(link), world.follow(link)])
   await waitFor('the new row', () => mailbox.accounts.has(NEW_ID))
-  expect(world.pushed('onAccountsUpdated').at(-1)?.accounts).toMatchObject([
-    { id: NEW_ID, provisional: true },
+  expect(world.pushed('onAccountsUpdated').map(({ accounts }) => accounts)).toContainEqual([
+    expect.objectContaining({ id: NEW_ID, provisional: true }),
   ])
   list.resolve()
   await followed

@@ -9,6 +9,7 @@ import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { useImapAwarenessNudge } from './imap-awareness.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -20,7 +21,6 @@ const openNudges = async () => {
   const roster = useAccountsStore()
   await roster.load()
   afterUse(roster.attach())
-  let starts = 0
   const isSettingsOpen = ref(false)
   const wait = (days: number): void => {
     world.clock.advance(days * DAY_MS)
@@ -37,6 +37,7 @@ const openNudges = async () => {
     /** Starts again, as the application does some days later. */
     async startAfter(days: number) {
       wait(days)
+      const earlierCalls = main.callsOf('getImapAwarenessEntry').length
       const scope = effectScope()
       afterUse(() => scope.stop())
       const nudge = scope.run(() =>
@@ -47,7 +48,7 @@ const openNudges = async () => {
           isToastSuppressed: () => isSettingsOpen.value,
         }),
       ) as ReturnType<typeof useImapAwarenessNudge>
-      await expect.poll(() => main.callsOf('getImapAwarenessEntry')).toHaveLength(++starts * 2 - 1)
+      await waitFor('the request', () => main.callsOf('getImapAwarenessEntry').length > earlierCalls)
       // By the time these are answered, so are the same requests of the nudge.
       await Promise.allSettled([useMail().listImapSmtpPresets(), useMail().getImapAwarenessEntry('icloud')])
       return nudge

@@ -53,12 +53,16 @@ const openWithDraft = async (from?: Readonly<{ name: string; address: string }>)
 test('of two forwards that wait for files the later one opens, with the files of its conversation', async () => {
   const { workspace, store, receive, main } = await openComposing()
   const origin = { ...(await receive('Plan')), hasAttachments: false, attachments: [] }
-  const held = main.holdNext('getLocalThreadMembers')
+  const released = Promise.withResolvers<void>()
+  main.intercept('getLocalThreadMembers', async answer => {
+    await released.promise
+    return answer()
+  })
   await workspace.selectEmail(origin)
   await waitFor('the files to load', () => store.threadAttachmentsLoading)
   const opened = [1, 2].map(time => workspace.openComposer('forward', { origin, prefillSubject: `${time}` }))
   expect([workspace.state.composer, areShortcutsSuspended.value]).toEqual([null, true])
-  held.release()
+  released.resolve()
   await Promise.all(opened)
   expect(areShortcutsSuspended.value).toBe(false)
   expect(workspace.state.composer).toMatchObject({
