@@ -32,9 +32,9 @@ test('a backend that dies is started again, and ends only with the launcher that
     })
 
   const backend = await openBackend(variables)
-  process.kill(Number(findProcess()?.split('/')[2]), 'SIGKILL')
-  await waitFor('the end', async () => !(await isThere()))
-  await waitFor('the next one', isThere)
+  const first = findProcess()
+  process.kill(Number(first?.split('/')[2]), 'SIGKILL')
+  await waitFor('the next one', async () => findProcess() !== first && (await isThere()))
 
   const second = await openBackend(variables)
   await second.close()
