@@ -192,8 +192,6 @@ test('an older state from the stream does not undo a write', async () => {
   const { backend, mail, mailbox, service } = await openEnhanced()
   const POLL = 'GET /api/vu-zodar/poll/mail'
   const { settings: before } = mailbox.notificationState
-  const adopted: unknown[] = []
-  service.onNotificationStateChanged(() => adopted.push(mailbox.notificationState.settings?.default_mode))
   const written = Promise.withResolvers<void>()
   const old = { version: 'old', reset: false, classifications: [], settings: before }
   const answer = json({ status: 0, events: [], next_stream_id: '0-0', notifications: old })
@@ -201,6 +199,8 @@ test('an older state from the stream does not undo a write', async () => {
   const polls = backend.requests.to(POLL).length
   mail.of('gmail').deliver({ subject: 'Wakes the stream' })
   await backend.requests.waitFor(POLL, polls + 1)
+  const adopted: unknown[] = []
+  service.onNotificationStateChanged(() => adopted.push(mailbox.notificationState.settings?.default_mode))
   await settings.setNotificationMode(mailbox, 'none')
   written.resolve()
   await backend.requests.waitFor(POLL, polls + 2)
