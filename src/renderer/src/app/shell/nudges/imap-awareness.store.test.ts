@@ -48,9 +48,10 @@ const openNudges = async () => {
           isToastSuppressed: () => isSettingsOpen.value,
         }),
       ) as ReturnType<typeof useImapAwarenessNudge>
-      await waitFor('the request', () => main.callsOf('getImapAwarenessEntry').length > earlierCalls)
-      // By the time these are answered, so are the same requests of the nudge.
-      await Promise.allSettled([useMail().listImapSmtpPresets(), useMail().getImapAwarenessEntry('icloud')])
+      await waitFor(
+        'the answers to the nudge',
+        () => main.callsOf('getImapAwarenessEntry').length > earlierCalls && main.isIdle(),
+      )
       return nudge
     },
     async openAndCloseSettings() {
