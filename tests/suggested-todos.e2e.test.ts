@@ -78,7 +78,8 @@ test('to-dos are not requested while hidden, follow their mail, and show without
     async () => String(await otherClient.search({ seen: true })) === '1',
   )
 
-  await waitFor('the to-do to be completed', async () => (await readTodo())?.status === 'completed')
+  // Only the server notes the time of this.
+  await waitFor('the server to confirm it', async () => (await readTodo())?.lastUserActionAt)
   const { todos: last } = await readCached()
   const readRecents = () =>
     dataOf(
