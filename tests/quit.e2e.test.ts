@@ -1,4 +1,4 @@
-import { globSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { pageReceivers } from '#main/app/bridge/page-receivers.ts'
@@ -6,6 +6,7 @@ import { answerPageCalls } from '#main/app/bridge/registrar.ts'
 import { flushDraftsForQuit } from '#main/app/lifecycle/quit.ts'
 import { contentSecurityPolicy } from '#main/app/security/content-policy.ts'
 import { buildFolder } from '#main/app/windows/build-folder.ts'
+import { listProcessIds } from '#platform/process/process-ids.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
 import { afterUse } from './support/after-use.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
@@ -79,9 +80,9 @@ test('a quit stores what was typed in one window although another one hangs', as
 
 /** Lists the processes of the application and its browser, by the data folder in their command lines. */
 const listProcesses = (folder: string): readonly string[] =>
-  globSync('/proc/[0-9]*').filter(process => {
+  listProcessIds().filter(id => {
     try {
-      return ['environ', 'cmdline'].some(name => readFileSync(join(process, name), 'utf8').includes(folder))
+      return ['environ', 'cmdline'].some(name => readFileSync(`/proc/${id}/${name}`, 'utf8').includes(folder))
     } catch {
       return false
     }

@@ -1,8 +1,9 @@
-import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listen, stopListening } from '#local-backend/http/ports.ts'
+import { listProcessIds } from '#platform/process/process-ids.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { freePortPair } from '#tests/support/free-port.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -22,9 +23,9 @@ test('a backend that dies is started again, and ends only with the launcher that
       () => false,
     )
   const findProcess = () =>
-    globSync('/proc/[0-9]*/environ').find(file => {
+    listProcessIds().find(id => {
       try {
-        return readFileSync(file, 'utf8').includes(`VEDOVUD_BACKEND_DATA_DIR=${folder}`)
+        return readFileSync(`/proc/${id}/environ`, 'utf8').includes(`VEDOVUD_BACKEND_DATA_DIR=${folder}`)
       } catch {
         // It has ended, or belongs to another user.
         return false
@@ -33,7 +34,7 @@ test('a backend that dies is started again, and ends only with the launcher that
 
   const backend = await openBackend(variables)
   const first = findProcess()
-  process.kill(Number(first?.split('/')[2]), 'SIGKILL')
+  process.kill(Number(first), 'SIGKILL')
   await waitFor('the next one', async () => findProcess() !== first && (await isThere()))
 
   const second = await openBackend(variables)

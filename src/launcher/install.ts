@@ -4,7 +4,6 @@ import {
   constants,
   cpSync,
   existsSync,
-  globSync,
   lstatSync,
   mkdirSync,
   readlinkSync,
@@ -21,6 +20,7 @@ import { findBrowser } from '#platform/browser/find-browser.ts'
 import { registerLinks, unregisterLinks } from '#platform/links/link-registration.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { installationFolderOf, VERSION_FOLDER } from '#platform/process/installation.ts'
+import { listProcessIds } from '#platform/process/process-ids.ts'
 import { handOverToRunning } from '#platform/process/single-instance.ts'
 import {
   allowChanges,
@@ -85,9 +85,9 @@ const install = async (): Promise<void> => {
 const isRunning = (target: string): boolean => {
   if (!existsSync(target)) return false
   const program = join(realpathSync(target), 'node')
-  return globSync('/proc/[0-9]*/exe').some(link => {
+  return listProcessIds().some(id => {
     try {
-      return readlinkSync(link) === program
+      return readlinkSync(`/proc/${id}/exe`) === program
     } catch {
       // It has ended, or belongs to another user.
       return false

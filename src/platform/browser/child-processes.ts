@@ -1,8 +1,9 @@
 // The processes that the browser runs for the application's windows: what they use, and how they ended.
 
 import { execFile } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
+import { listProcessIds } from '../process/process-ids.ts'
 
 type ProcessType = 'renderer' | 'gpu' | 'utility'
 
@@ -93,8 +94,7 @@ const listOwnProcesses = async (): Promise<readonly ProcessRow[]> => {
 
 /** Reads the list from `/proc`. Starting `ps` costs a process of this size more than reading the same files. */
 const readOwnProcesses = (): readonly ProcessRow[] => {
-  const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
-  return selectProcessTree(process.pid, pids.flatMap(readTimes)).flatMap(row => {
+  return selectProcessTree(process.pid, listProcessIds().flatMap(readTimes)).flatMap(row => {
     const status = readProcessFile(row.pid, 'status')
     const kilobytes = Number(status.match(/^VmRSS:\s*(\d+)/m)?.[1] ?? 0)
     return { ...row, memoryBytes: kilobytes * 1024, command: readProcessFile(row.pid, 'cmdline') }

@@ -2,9 +2,10 @@
 
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { globSync, mkdirSync, readlinkSync } from 'node:fs'
+import { mkdirSync, readlinkSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { promisify } from 'node:util'
+import { listProcessIds } from '#platform/process/process-ids.ts'
 import { createPackageFolder } from '../../../dev/package/package-folder.ts'
 import { afterUse } from '../after-use.ts'
 import { startPrivateBus } from '../desktop/private-bus.ts'
@@ -48,8 +49,8 @@ export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}, displ
   }
   const installation = join(home, '.local/share/vedovud')
   const listPrograms = () =>
-    globSync('/proc/[0-9]*/exe')
-      .map(link => ({ processId: Number(link.split('/')[2]), path: readProgram(link) }))
+    listProcessIds()
+      .map(id => ({ processId: Number(id), path: readProgram(`/proc/${id}/exe`) }))
       .filter(({ path }) => path.startsWith(installation))
   // Ends all processes of the installed application, because links and updates start more of them.
   afterUse(() => {
