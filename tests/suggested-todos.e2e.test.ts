@@ -78,7 +78,7 @@ test('to-dos are not requested while hidden, follow their mail, and show without
     async () => String(await otherClient.search({ seen: true })) === '1',
   )
 
-  // Only the server notes the time of this.
+  // Only the server sets the time of the user's last action.
   await waitFor('the server to confirm it', async () => (await readTodo())?.lastUserActionAt)
   const { todos: last } = await readCached()
   const readRecents = () =>

@@ -361,6 +361,7 @@ test('a database thread that dies while it writes a week leaves that unchanged, 
   expect((await refresh([row('walk')])).events).toHaveLength(1)
 
   await waitFor('the next thread', async () => (await cachedIds()).length > 0)
+  expect(await cachedIds()).toEqual(['walk'])
   expect((await search()).events).toEqual(events)
 })
 

@@ -458,7 +458,7 @@ test("a closed session leaves no connection, and the log does not contain the us
   await connected.reached('closed')
   await waitFor('the last socket', () => sockets.listOpenPorts().length === 0)
 
-  // This takes longer than the pause after which the closed session would have reconnected.
+  // This takes longer than the closed session would need to connect again.
   await other.attach()
   relay.cut()
   await other.reached('ready', 3)

@@ -55,8 +55,9 @@ test('of two forwards that wait for files the later one opens, with the files of
   const origin = { ...(await receive('Plan')), hasAttachments: false, attachments: [] }
   const released = Promise.withResolvers<void>()
   main.intercept('getLocalThreadMembers', async answer => {
+    const members = await answer()
     await released.promise
-    return answer()
+    return members
   })
   await workspace.selectEmail(origin)
   await waitFor('the files to load', () => store.threadAttachmentsLoading)
