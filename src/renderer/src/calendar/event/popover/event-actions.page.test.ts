@@ -219,6 +219,7 @@ test.each([
   await clickOn('Evening')
   await page.getByRole('button', { name: 'Edit', exact: true }).click()
   await expect.poll(eventLayer).toBe('editor')
+  await expect.element(page.getByTestId('event-details')).not.toBeInTheDocument()
   calendar.removeEvent(OWN.source, OWN.id)
   const { scrollTop } = hours
   await close()
