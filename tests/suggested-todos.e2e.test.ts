@@ -80,6 +80,7 @@ test('to-dos are not requested while hidden, follow their mail, and show without
 
   // Only the server sets the time of the user's last action.
   await waitFor('the server to confirm it', async () => (await readTodo())?.lastUserActionAt)
+  expect((await readTodo())?.status).toBe('completed')
   const { todos: last } = await readCached()
   const readRecents = () =>
     dataOf(
