@@ -215,6 +215,17 @@ test('pictures stand where the user has written last while they are in the subje
   await expect.element(promptField).toHaveFocus()
 })
 
+test('a pasted picture leaves the focus at the button to which the user has gone meanwhile', async () => {
+  await showComposer({ prefillBody: '<p>See</p>' })
+  await userEvent.click(body)
+  const picture = new File([await drawPicture(30, 20)], 'shot.png', { type: 'image/png' })
+  pasteOverSelection(data => data.items.add(picture))
+  const sender = page.getByRole('button', { name: /^From/ })
+  sender.element().focus()
+  await expect.poll(() => pictures().length).toBe(1)
+  await expect.element(sender).toHaveFocus()
+})
+
 test('a composer that closes during an upload still puts the picture into its text, or reports that it is missing', async () => {
   const { getComposer, close, finishUpload } = await showComposer({
     prefillTo: ['ada@post.example'],

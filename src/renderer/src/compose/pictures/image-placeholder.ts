@@ -37,12 +37,19 @@ export const createImagePlaceholder = ({ state, editor, actions }: ComposerConte
     const caret = captureRangeIn(editor.value)?.startContainer
     const isCaretElsewhere = !caret || isInsideAiWriteAnchor(caret)
     if (isCaretElsewhere && editor.value.isConnected) insertWhereUserWrote(editor.value, html, actions)
-    else insertHtmlAtCaret(editor.value, html)
+    else insertAtCaretOnly(editor.value, html)
     actions.onBodyInput()
     state.attachments = [...state.attachments, entry]
     return entry
   },
 })
+
+/** The browser also moves the focus to the caret. The user may already have gone on to a button or a menu. */
+const insertAtCaretOnly = (body: HTMLElement, html: string): void => {
+  const focused = document.activeElement as HTMLElement
+  insertHtmlAtCaret(body, html)
+  focused.focus({ preventScroll: true })
+}
 
 /**
  * Inserts the picture where the user wrote last. They stay in the field in which they are now. The end of the text
