@@ -81,6 +81,8 @@ test('with a hidden window, the desktop shows a notice of new mail, and a click 
   app.backend.store.of(outlookSends).outcome = 'bounce'
   const report = composeData({ accountId: outlook.accountId, to: ['ada@example.com'], subject: 'Report' })
   const { emailId } = await dataOf(page().evaluate(draft => vedovudBridge.mail.upsertDraft(draft), report))
+  // Only a draft that Outlook has can come back.
+  await waitFor('the upload', () => outlook.messages.some(({ subject }) => subject === 'Report'))
   await dataOf(page().evaluate(sent => vedovudBridge.mail.send(sent), { ...report, emailId }))
   await clickNotice('“Report” could not be delivered')
   await listColumn().getByRole('heading', { name: 'Drafts' }).waitFor()
