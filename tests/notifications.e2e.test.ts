@@ -81,7 +81,7 @@ test('with a hidden window, the desktop shows a notice of new mail, and a click 
   app.backend.store.of(outlookSends).outcome = 'bounce'
   const report = composeData({ accountId: outlook.accountId, to: ['ada@example.com'], subject: 'Report' })
   const { emailId } = await dataOf(page().evaluate(draft => vedovudBridge.mail.upsertDraft(draft), report))
-  // Only a draft that Outlook has can come back.
+  // Sent before its upload, the message would leave without a draft, and the sample Outlook bounces only drafts.
   await waitFor('the upload', () => outlook.messages.some(({ subject }) => subject === 'Report'))
   await dataOf(page().evaluate(sent => vedovudBridge.mail.send(sent), { ...report, emailId }))
   await clickNotice('“Report” could not be delivered')

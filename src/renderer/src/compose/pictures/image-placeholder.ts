@@ -37,15 +37,18 @@ export const createImagePlaceholder = ({ state, editor, actions }: ComposerConte
     const caret = captureRangeIn(editor.value)?.startContainer
     const isCaretElsewhere = !caret || isInsideAiWriteAnchor(caret)
     if (isCaretElsewhere && editor.value.isConnected) insertWhereUserWrote(editor.value, html, actions)
-    else insertAtCaretOnly(editor.value, html)
+    else insertWithoutFocus(editor.value, html)
     actions.onBodyInput()
     state.attachments = [...state.attachments, entry]
     return entry
   },
 })
 
-/** The browser also moves the focus to the caret. The user may already have gone on to a button or a menu. */
-const insertAtCaretOnly = (body: HTMLElement, html: string): void => {
+/**
+ * Inserts the picture at the caret and leaves the focus where it is. The browser would move it into the text, while the
+ * user may already be at a button or in a menu.
+ */
+const insertWithoutFocus = (body: HTMLElement, html: string): void => {
   const focused = document.activeElement as HTMLElement
   insertHtmlAtCaret(body, html)
   focused.focus({ preventScroll: true })
