@@ -7,8 +7,14 @@ import { defineConfig } from 'vitest/config'
 import { findBrowser } from './src/platform/browser/find-browser.ts'
 import { uiPlugins } from './vite.config.ts'
 
+// The tests expect these, whatever the machine is set to.
+Object.assign(process.env, { TZ: 'UTC', LC_ALL: 'C.UTF-8', LANGUAGE: '' })
+
 // For a busy machine: a test that passes waits for none of them.
 const shared = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
+
+/** How long a page may take to load and connect. Also for a busy machine. */
+const PAGE_LIMIT_MS = 300_000
 
 const cores = availableParallelism()
 
@@ -60,6 +66,7 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'page',
+          env: { VITEST_BROWSER_IFRAME_TIMEOUT: String(PAGE_LIMIT_MS) },
           // After the tests of Node, which keep all cores busy.
           sequence: { groupOrder: 1 },
           maxWorkers: Math.max(1, cores - 1),
@@ -75,7 +82,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            connectTimeout: 300_000,
+            connectTimeout: PAGE_LIMIT_MS,
             provider: playwright({
               launchOptions: { executablePath: findBrowser() },
               // A click can miss what still moves.

@@ -5,8 +5,12 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { isOwnBackendRunning } from './running-backend.ts'
 
-/** A program that answers every request on two neighbouring ports with its argument. */
+/**
+ * A program that answers every request on two neighbouring ports with its first argument. With a second one, it
+ * runs as that user, who may not be allowed to start Node from this folder.
+ */
 const IMITATION = `
+if (process.argv[2]) process.setuid(Number(process.argv[2]))
 const { createServer } = require('node:http')
 const answer = (_, response) => response.end(process.argv[1])
 const listen = () => {
@@ -19,9 +23,8 @@ const listen = () => {
 }
 listen()`
 
-const startImitation = async (answer: string, uid?: number): Promise<number> => {
-  const program = spawn(process.execPath, ['--eval', IMITATION, answer], {
-    ...(uid && { uid }),
+const startImitation = async (...args: readonly string[]): Promise<number> => {
+  const program = spawn(process.execPath, ['--eval', IMITATION, ...args], {
     cwd: '/',
     env: {},
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -43,6 +46,6 @@ test('recognises a local backend of the same user, but no other program and no f
 })
 
 test.runIf(isRoot)("refuses another system user's program that answers like a backend", async () => {
-  const otherUser = 65_534
+  const otherUser = '65534'
   expect(await isOwnBackendRunning(await startImitation(SIGNED_OUT, otherUser))).toBe(false)
 })

@@ -121,9 +121,11 @@ test.runIf(process.platform === 'linux')('skips snaps and browsers that are too 
   write('snap', '#!/bin/sh\nexit 46')
   symlinkSync('snap', join(folder, 'chromium'))
   write('chromium-browser', '#!/bin/sh\nexec /snap/bin/chromium "$@"')
+  // The path of Node may have a blank, which would end it in the first line of a script.
+  symlinkSync(process.execPath, join(folder, 'node'))
   write(
     'google-chrome',
-    `#!${process.execPath}
+    `#!${join(folder, 'node')}
     const { createReadStream, writeSync } = require('node:fs')
     createReadStream(null, { fd: 3 }).on('data', bytes => {
       const { id, method } = JSON.parse(String(bytes).split('\\0')[0])

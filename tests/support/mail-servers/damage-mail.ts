@@ -1,4 +1,4 @@
-import { chmodSync, chownSync, readdirSync, readFileSync } from 'node:fs'
+import { chmodSync, chownSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { inject } from 'vitest'
 
@@ -8,8 +8,11 @@ export const damageMail = (address: string, subject: string, folder = '.'): void
   const files = ['new', 'cur'].flatMap(part =>
     readdirSync(join(maildir, part)).map(name => join(maildir, part, name)),
   )
-  for (const file of files.filter(path => readFileSync(path, 'latin1').includes(`Subject: ${subject}`))) {
-    chownSync(file, 0, 0)
+  // Those that are damaged already can no longer be read.
+  const readable = files.filter(path => statSync(path).mode & 0o400)
+  for (const file of readable.filter(path => readFileSync(path, 'latin1').includes(`Subject: ${subject}`))) {
+    // Where the tests run as root, the server reads mail as another user.
+    if (process.getuid?.() === 0) chownSync(file, 0, 0)
     chmodSync(file, 0)
   }
 }
