@@ -1,6 +1,6 @@
-// Runs both commands of the README on a minimal Debian in a temporary folder, to show that the last commit
-// installs everything that it needs. Further arguments go to `npm test`: `npm run test:fresh -- --debian=12
-// src/platform`
+// Runs both commands of the README on a minimal Debian in a temporary folder: as root, to show that the last
+// commit installs everything that it needs, and then as most people do, as an ordinary user with another language
+// and time zone. Further arguments go to `npm test`: `npm run test:fresh -- --debian=12 src/platform`
 
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -19,26 +19,40 @@ const EXTRA_CERTIFICATES = '/etc/extra-certificates.pem'
 const ENTER = `
   system=$1 repository=$2
   shift 2
+  mount --bind "$system" "$system"
   mount -t proc proc "$system/proc"
   mount --rbind /dev "$system/dev"
   mount --rbind /sys "$system/sys"
   mount --bind -o ro "$repository" "$system/origin"
-  chroot "$system" "$@"`
+  cd "$system"
+  # Unlike chroot, this lets the browser of an ordinary user have its sandbox.
+  pivot_root . old
+  umount --lazy /old
+  exec "$@"`
 
 const INSTALL = `
   apt-get update -qq
-  apt-get install -qq --no-install-recommends nodejs npm git >/dev/null
-  git config --global safe.directory '*'
-  git clone --quiet /origin /project`
+  apt-get install -qq --no-install-recommends nodejs npm git locales tzdata >/dev/null
+  localedef --inputfile=de_DE --charmap=UTF-8 de_DE.UTF-8
+  useradd --create-home --shell=/bin/bash ada
+  git config --system safe.directory '*'
+  git clone --quiet /origin ~/vedovud
+  git clone --quiet /origin "/home/ada/Own projects/vedovud"
+  chown --recursive ada: /home/ada`
 
 /** Without a display, `npm start` ends by itself, with exit code 0 only if the inbox has shown mail. */
 const START = `
-  cd /project
+  cd ~/vedovud
   timeout 30m npm start`
 
-const TEST = `
-  cd /project
+const START_AND_TEST = `
+  cd ~/'Own projects/vedovud'
+  timeout 30m npm start
   npm test -- "$@"`
+
+const ORDINARY_USER = 'runuser --user=ada -- env HOME=/home/ada TZ=Europe/Berlin LC_ALL=de_DE.UTF-8'.split(
+  ' ',
+)
 
 /**
  * Runs a command whose mounts and processes end with it, so that removing the folder never touches this
@@ -56,15 +70,16 @@ const listVariables = ({ NODE_EXTRA_CA_CERTS, VEDOVUD_PLATFORM_PORT }) => [
   ...(VEDOVUD_PLATFORM_PORT ? [`VEDOVUD_PLATFORM_PORT=${VEDOVUD_PLATFORM_PORT}`] : []),
 ]
 
-const runInside = (system, script, args = []) => {
-  const command = ['env', '-i', ...listVariables(process.env), 'bash', '-ec', script, 'bash', ...args]
+const runInside = (system, script, { user = [], args = [] } = {}) => {
+  const variables = listVariables(process.env)
+  const command = ['env', '-i', ...variables, ...user, 'bash', '-ec', script, 'bash', ...args]
   return runIsolated('bash', '-ec', ENTER, 'bash', system, root, ...command)
 }
 
 const createSystem = async (system, suite) => {
   const exitCode = await runIsolated('--mount-proc', 'debootstrap', '--variant=minbase', suite, system)
   if (exitCode !== 0) return exitCode
-  mkdirSync(join(system, 'origin'))
+  for (const name of ['origin', 'old']) mkdirSync(join(system, name))
   for (const file of ['/etc/resolv.conf', '/etc/hosts']) copyFileSync(file, join(system, file))
   const { NODE_EXTRA_CA_CERTS } = process.env
   if (NODE_EXTRA_CA_CERTS) copyFileSync(NODE_EXTRA_CA_CERTS, join(system, EXTRA_CERTIFICATES))
@@ -85,8 +100,9 @@ process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
 const system = join(folder, 'system')
 const steps = {
   [`Debian ${version}`]: () => createSystem(system, SUITES[version]),
-  'npm start': () => runInside(system, START),
-  'npm test': () => runInside(system, TEST, testArgs),
+  'npm start as root': () => runInside(system, START),
+  'npm start and npm test as an ordinary user': () =>
+    runInside(system, START_AND_TEST, { user: ORDINARY_USER, args: testArgs }),
 }
 for (const [name, step] of Object.entries(steps)) {
   console.log(`\n== ${name}`)
