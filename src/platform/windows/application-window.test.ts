@@ -262,6 +262,16 @@ test('a window that must not close reports a press of its close button, and no o
   await Promise.all([window.focus(), window.reload(), window.close()])
 })
 
+test('whoever listens only when the window has closed is told all the same', async () => {
+  const { window } = await openWindow()
+  await window.close()
+  let isTold = false
+  window.on('closed', () => {
+    isTold = true
+  })
+  await expect.poll(() => isTold).toBe(true)
+})
+
 test('a window that has navigated to a blank page loads its own page again', async () => {
   const { events, waitForEvent, run } = await openWindow()
   await run('void (location.href = "about:blank")')

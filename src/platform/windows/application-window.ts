@@ -144,6 +144,8 @@ export const openApplicationWindow = async (
     push: (channel, payload) => connection.push(channel, payload),
     on(name, listener) {
       events.on(name, listener as never)
+      // A window may close before its opener can listen.
+      if (name === 'closed' && isClosed) queueMicrotask(listener as () => void)
       return () => void events.off(name, listener as never)
     },
   }
