@@ -374,7 +374,7 @@ test('line breaks in the HTML source are ignored if the plain text does not have
   for (const text of ['one two\r\nthree', 'one\r\ntwo three'])
     pasteAtCaret(body, '<p>\n  one\n  two</p><p>three</p>', text)
   expect(body.innerHTML).toContain('<p>one two</p>')
-  expect(body.innerHTML).toContain('one<br>')
+  expect(body.innerHTML).toContain('one</p><p>  two</p>')
   pasteAtCaret(body, '<p>if {\n  stop\n}</p><p>or { stop }</p>', 'if {\n  stop\n}\n\nor { stop }')
   expect(body.innerHTML).toContain('stop<br>')
 })

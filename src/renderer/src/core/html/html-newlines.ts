@@ -35,8 +35,8 @@ export const convertLooseNewlinesToBr = (root: Node): void => {
     if (!text.includes('\n') || text.trim() === '' || isPreformatted(node)) continue
     if (listAncestors(node, root).some(ancestor => CODE_ELEMENTS.has(getLocalName(ancestor)))) continue
     // Beside a line boundary a newline only lays out the source.
-    const start = isLineBoundary(node.previousSibling) ? text.length - text.trimStart().length : 0
-    const end = isLineBoundary(node.nextSibling) ? text.trimEnd().length : text.length
+    const start = meetsLineBoundary(node, 'previousSibling', root) ? text.length - text.trimStart().length : 0
+    const end = meetsLineBoundary(node, 'nextSibling', root) ? text.trimEnd().length : text.length
     const core = text.slice(start, end)
     if (!core.includes('\n')) continue
     if (start > 0) node.before(text.slice(0, start))
@@ -140,6 +140,13 @@ export const collapseBlockGapWhitespace = (root: Node): void => {
 
 const isLineBoundary = (node: Node | null): boolean =>
   node instanceof Element && LINE_BOUNDARIES.has(getLocalName(node))
+
+/** Also true at the beginning or end of a block, through the inline elements in between. */
+const meetsLineBoundary = (node: Node, side: 'previousSibling' | 'nextSibling', root: Node): boolean => {
+  const { [side]: sibling, parentNode: parent } = node
+  if (sibling) return isLineBoundary(sibling)
+  return !parent || parent === root || isLineBoundary(parent) || meetsLineBoundary(parent, side, root)
+}
 
 /**
  * Creates a test whether a text keeps its newlines. The styles of the tree must not change while it is used: it reads
