@@ -1,8 +1,6 @@
 // Renames and deletes past conversations. Both changes show at once, and are reverted when the server refuses them.
 
 import { callMain } from '#renderer/core/bridge.ts'
-import { localizedFailure } from '#renderer/core/failure-text.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { chat } from './chat.ts'
@@ -37,7 +35,6 @@ export const changeRecents = ({
       const row = state.recents.find(recent => recent.id === id)
       if (!id || !name || row?.name === name) return false
       const isSameUser = user.fence()
-      const tellFailure = user.prepareFailure()
       const titleBefore = state.chatTitleOverride
       internal.pendingRenames = new Map(internal.pendingRenames).set(id, name)
       showName(id, name)
@@ -57,10 +54,6 @@ export const changeRecents = ({
         // The previous name may have been refused too, so the list decides.
         if (state.chatProjectId === id && state.chatTitleOverride === name)
           state.chatTitleOverride = row ? null : titleBefore
-        const logKey = 'agent.recents.renameFailed'
-        const failed = i18n.global.t(logKey)
-        const text = localizedFailure(answer.error, failed, '[ConversationHistory]', 'recents_rename')
-        tellFailure(logKey, text)
         await actions.readCachedRecents()
       }
       return false

@@ -90,9 +90,7 @@ test('a new name and a deletion show at once, and are reverted if the server ref
   const renamed = shell.renameRecent(middle, ' Between ')
   expect([namesOf(shell)[1], shell.chatTitle]).toEqual(['Between', 'Between'])
   expect([await renamed, namesOf(shell)[1], shell.chatTitle]).toEqual([false, 'Middle', 'Middle'])
-  // The dialog has already closed.
-  const { toasts } = useAppToast()
-  expect(toasts.value.map(({ text }) => text)).toEqual(['The conversation could not be renamed.'])
+  expect(useAppToast().toasts.value).toEqual([])
   expect(await shell.renameRecent(middle, ' Middle ')).toBe(false)
   expect(main.callsOf('recentsRename')).toHaveLength(1)
 
