@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, reactive, shallowRef } from 'vue'
+import { setUserOverrides } from '#renderer/core/keymap/bindings.ts'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -369,6 +371,31 @@ test('the keys that send do so from the text, and not from the panel of the assi
   editor.element().focus()
   await press()
   await expect.poll(() => sends).toHaveLength(1)
+})
+
+test.for([
+  ['no keys', '', 0],
+  ['a letter', 'j', 0],
+  ['other keys', 'mod+j', 1],
+] as const)('once the user has chosen %s for sending, Ctrl+Enter does not send', async ([, combo, count]) => {
+  setUserOverrides([{ commandId: CommandId.ComposeSend, combo }])
+  onTestFinished(() => setUserOverrides([]))
+  const { sends } = await showComposer({ prefillBody: '<p>a</p>', prefillTo: ['cy@mail.test'] })
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  editor.element().focus()
+  await userEvent.keyboard('j{Control>}{Enter}{/Control}')
+  expect([editor.element().textContent?.includes('j'), sends]).toEqual([true, []])
+  await userEvent.keyboard('{Control>}j{/Control}')
+  await expect.poll(() => sends).toHaveLength(count)
+})
+
+test('a message is not sent by key while its translation covers it', async () => {
+  const { api, sends } = await showComposer({ prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] })
+  api().openTranslatePreview()
+  const preview = page.getByRole('dialog', { name: 'Translation' })
+  await expect.element(preview).toHaveFocus()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(sends).toEqual([])
 })
 
 test.for([

@@ -3,6 +3,9 @@
 import { computed, watch } from 'vue'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { lookup, primaryBindingFor } from '#renderer/core/keymap/bindings.ts'
+import { parseEvent } from '#renderer/core/keymap/combo.ts'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { showToast } from '#renderer/core/toasts.ts'
@@ -221,7 +224,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         event.preventDefault()
         emit('close')
       }
-      if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || !actions.canSend.value) return
+      if (!isSendKey(event) || !actions.canSend.value || state.showTranslatePreview) return
       // A user who is writing to the assistant has not finished the message.
       if (isInsideAiWriteAnchor(event.target as Node)) return
       event.preventDefault()
@@ -231,6 +234,15 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       else void send()
     },
   }
+}
+
+/** Ctrl+Enter, unless the user has chosen other keys for this command, or none. */
+const isSendKey = (event: KeyboardEvent): boolean => {
+  if (primaryBindingFor(CommandId.ComposeSend)?.source !== 'user')
+    return event.key === 'Enter' && (event.ctrlKey || event.metaKey)
+  const press = parseEvent(event)
+  // A key without Ctrl or Alt writes into the text.
+  return !press.bare && lookup(press).some(({ binding }) => binding.commandId === CommandId.ComposeSend)
 }
 
 /**
