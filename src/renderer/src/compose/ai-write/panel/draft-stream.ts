@@ -28,7 +28,16 @@ const ENVELOPE_ELEMENTS = [
 /** An element that does not belong into the message. Its words would show until the end tag arrives. */
 const UNFINISHED_ELEMENT = /<(to|cc|bcc|subject|REPLY_TYPE|DRAFT_SUGGESTIONS)>(?!.*<\/\1>).*/is
 
-const LINE_TAG = new RegExp(`</?(?:${AI_WRITE_LINE_CONTENT_SELECTOR.replaceAll(',', '|')})\\b`, 'iy')
+const LINE_TAGS = `</?(?:${AI_WRITE_LINE_CONTENT_SELECTOR.replaceAll(',', '|')})\\b`
+const LINE_TAG = new RegExp(LINE_TAGS, 'iy')
+/**
+ * The kind of the answer, which the server can write before the text: on a line of its own, or in small letters before a
+ * capital. "Direct Debit" and "direct flights" belong to the text.
+ */
+const REPLY_KIND = new RegExp(
+  `^\\s*(?:(?:direct|delegate)\\s+(?![\\s<\\p{Ll}])|(?i:(?:direct|delegate)\\s*(?:[\\r\\n]|$|(?=${LINE_TAGS}))))`,
+  'u',
+)
 
 export const readAnswer = (text: string, isWhole: boolean): AiWriteAnswer => {
   const clarify = extractClarifyQuestion(text)
@@ -82,7 +91,6 @@ const isLineTag = (html: string, index: number): boolean => {
 const sanitizeContent = (html: string): string =>
   html
     .replace(/<REPLY_TYPE>(?:direct|delegate)<\/REPLY_TYPE>/g, '')
-    // "Direct flights" begins a sentence. On a line of its own, "direct" is such a remark.
-    .replace(/^\s*(?i:direct|delegate)(?:\s*[\r\n]|\s+(?![\s\p{Ll}])|(?=<)|$)/u, '')
     .replace(/<DRAFT_SUGGESTIONS>.*?<\/DRAFT_SUGGESTIONS>/gs, '')
     .replace(ENVELOPE_MARKERS, '')
+    .replace(REPLY_KIND, '')
