@@ -83,6 +83,8 @@ test('a person stands before a service that writes in their name', () => {
     { email: 'aberg@x.test', displayName: 'Ada Berg (aberg)', photoUrl: null },
     { email: 'jmueller@x.test', displayName: 'Jörg Müller (jmueller)', photoUrl: null },
     { email: 'jnunez@x.test', displayName: 'José Núñez (jnunez)', photoUrl: null },
+    { email: 'tanaka@x.test', displayName: '田中太郎 (tanaka)', photoUrl: null },
+    { email: 'ms2345@x.test', displayName: 'Mary Smith (MS2345)', photoUrl: null },
   ]
   expect(appendLocalContacts([], [tracker, ...found, ...colleagues]).map(({ email }) => email)).toEqual([
     ...people,

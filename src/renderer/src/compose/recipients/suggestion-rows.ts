@@ -83,9 +83,17 @@ export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContac
   const listed = new Set(pinned.map(keyOf))
   const others = contacts
     .filter(contact => !listed.has(keyOf(contact)))
-    .toSorted((one, other) => Number(writesForOthers(one)) - Number(writesForOthers(other)))
+    .toSorted((one, other) => Number(isService(one)) - Number(isService(other)))
   return [...pinned, ...others.map(contact => toSuggestion(contact, 'local'))]
 }
+
+/**
+ * Whether an address is surely a service's: what stands in brackets is written like a name, as in "Ada (Tracker)". User
+ * names are written small or in capitals, as in "Mary Smith (MS2345)".
+ */
+const isService = (contact: FoundContact): boolean =>
+  writesForOthers(contact) &&
+  (isNoReplyAddress(contact.email) || /\(\p{Lu}\p{Ll}[^()]*\)$/u.test(contact.displayName))
 
 /**
  * Whether an address writes in the name of others, such as "Ada (Tracker)" at tracker@example.com. Some companies name
