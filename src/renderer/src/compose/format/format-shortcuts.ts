@@ -17,16 +17,11 @@ type FormatTarget = Readonly<{
 }>
 
 const targets = new Set<FormatTarget>()
-let removeCommands = () => {}
 
 /** Offers the keys until the calling scope ends. */
 export const offerFormatShortcuts = (target: FormatTarget): void => {
-  if (targets.size === 0) removeCommands = registerCommands(describeFormatCommands())
   targets.add(target)
-  onScopeDispose(() => {
-    targets.delete(target)
-    if (targets.size === 0) removeCommands()
-  })
+  onScopeDispose(() => targets.delete(target))
 }
 
 const focusedTarget = (): FormatTarget | undefined => [...targets].find(target => target.hasFocus())
@@ -39,7 +34,6 @@ const findDismissal = (): (() => void) | undefined => {
   return (focused ? [focused] : [...targets]).flatMap(target => target.dismissAiWrite() ?? [])[0]
 }
 
-/** The commands, which are registered only while somebody writes. */
 const describeFormatCommands = (): readonly ShortcutCommand[] => {
   const when = () => focusedTarget() !== undefined
   const formats = FORMAT_ITEMS.flatMap(({ shortcut: id, command, labelKey: titleKey }): ShortcutCommand[] =>
@@ -85,3 +79,6 @@ const describeFormatCommands = (): readonly ShortcutCommand[] => {
     },
   ]
 }
+
+// The settings list the commands also while nobody writes.
+registerCommands(describeFormatCommands())

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
 import { setDefaultBindings, setUserOverrides } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { listCommandSections } from '#renderer/core/keymap/command-sections.ts'
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
@@ -221,6 +222,11 @@ test('behind cleared formatting each Backspace erases a letter also while the as
   const lines = body.childElementCount
   await userEvent.keyboard('{Backspace}')
   expect(body.childElementCount).toBe(lines)
+})
+
+test('the keys that format can be changed also while no message is being written', () => {
+  const commands = listCommandSections().flatMap(section => section.commands.map(({ id }) => id))
+  expect(commands).toEqual(expect.arrayContaining([CommandId.ComposeFormatBold, CommandId.ComposeInsertLink]))
 })
 
 test("the user's own keys format the text while the composer has the focus", async () => {
