@@ -78,6 +78,7 @@ test.each<[string, VoiceMessage[], string[]]>([
   ['what was understood when the server inserts nothing', [WHOLE, insertion(''), FINISH], ['I can come']],
   ['what was understood before a failure', [HALF, { type: 'error', message: 'broken' }], ['I can']],
   ['nothing when nobody has spoken', [FINISH], []],
+  ['nothing when the line ends before anything was understood', [{ type: 'closed' }], []],
 ])('%s is inserted', async (_, messages, texts) => {
   await begin()
   say(...messages)
@@ -89,16 +90,6 @@ test.each<[string, VoiceMessage[], string[]]>([
   await begin()
   say(FINISH)
   expect(inserted).toEqual(texts)
-})
-
-test('the user is told when the connection ends before anything was understood', async () => {
-  await begin()
-  say({ type: 'closed' })
-  expect([voice.recordingStatus.value, inserted, toasts()]).toEqual([
-    'start',
-    [],
-    ['The dictation has stopped. Please try again.'],
-  ])
 })
 
 test('the sound reaches the main process at 24 kHz until the user has finished, and the microphone is released', async () => {
@@ -138,14 +129,6 @@ test('after 15 s without an answer from the server, the text so far is used', as
   expect([inserted, voice.statusText.value]).toEqual([[], 'Writing down what you said…'])
   vi.advanceTimersByTime(1)
   expect([inserted, voice.recordingStatus.value]).toEqual([['I can'], 'start'])
-  expect(toasts()).toEqual([])
-
-  vi.useRealTimers()
-  await begin()
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  voice.handleMicClick()
-  vi.advanceTimersByTime(15_000)
-  expect([inserted, toasts()]).toEqual([['I can'], ['The dictation has stopped. Please try again.']])
 })
 
 test('unplugging the microphone ends the dictation, and keeps the text so far', async () => {
@@ -162,7 +145,7 @@ test('unplugging the microphone ends the dictation, and keeps the text so far', 
   expect([inserted, toasts()]).toEqual([['I can come'], ['The dictation has stopped. Please try again.']])
 })
 
-test('a refused microphone ends its dictation with a message, but never a later dictation', async () => {
+test('a refused or missing microphone ends its dictation without a notice, but never a later dictation', async () => {
   const answers = [Promise.withResolvers<MediaStream>(), Promise.withResolvers<MediaStream>()]
   const asked = [...answers]
   grant = () => asked.shift()?.promise ?? Promise.reject(new Error('Asked too often'))
@@ -176,16 +159,11 @@ test('a refused microphone ends its dictation with a message, but never a later 
   expect(voice.recordingStatus.value).toBe('connecting')
   answers[1]?.reject(refusal)
   await expect.poll(names).toEqual(['start', 'stop', 'start', 'stop'])
-  expect([voice.recordingStatus.value, toasts()]).toEqual(['start', ['Vedovud may not use the microphone.']])
   grant = () => Promise.reject(new DOMException('no', 'NotFoundError'))
   voice.handleMicClick()
-  await expect.poll(toasts).toEqual(['No working microphone was found.'])
-
-  grant = () => Promise.reject(refusal)
-  const elsewhere = effectScope()
-  onTestFinished(() => elsewhere.stop())
-  elsewhere.run(() => useVoiceInput({ insertText() {} }))?.handleMicClick()
-  await expect.poll(toasts).toEqual(['Vedovud may not use the microphone.'])
+  expect(voice.recordingStatus.value).toBe('connecting')
+  await expect.poll(() => voice.recordingStatus.value).toBe('start')
+  expect(toasts()).toEqual([])
 })
 
 test('a microphone that is allowed only after the dictation has ended is released at once', async () => {

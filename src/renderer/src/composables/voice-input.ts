@@ -63,9 +63,8 @@ export const useVoiceInput = ({
   }
   tryOnScopeDispose(cleanup)
 
-  const showFailure = (
-    logKey: 'aiWrite.voiceError' | 'aiWrite.micMissing' | 'aiWrite.micPermissionDenied',
-  ): void => {
+  const showFailure = (): void => {
+    const logKey = 'aiWrite.voiceError'
     dismissToast(failureToast)
     failureToast = showToast({ tone: 'error', text: t(logKey), logKey })
   }
@@ -75,16 +74,6 @@ export const useVoiceInput = ({
     const text = hasInserted ? '' : transcript || interimText.value.trim()
     cleanup()
     if (text) insertText(text)
-  }
-
-  /**
-   * Inserts what was understood when the server sends no "finish". It sends that even when nobody has spoken, so
-   * without it and without a text the dictation has failed.
-   */
-  const commitUnanswered = (): void => {
-    const isInVain = !hasInserted && !transcript && !interimText.value.trim()
-    commit()
-    if (isInVain) showFailure('aiWrite.voiceError')
   }
 
   const handleEvent = (event: VoiceEvent): void => {
@@ -114,16 +103,14 @@ export const useVoiceInput = ({
         if (hasInserted) interimText.value = ''
         break
       case 'finish':
-        commit()
-        break
       case 'closed':
-        commitUnanswered()
+        commit()
         break
       case 'error':
         log.warn(`${logTag} voice error reason:${event.message}`)
         // The user should not have to say everything again.
         commit()
-        showFailure('aiWrite.voiceError')
+        showFailure()
         break
     }
   }
@@ -138,7 +125,7 @@ export const useVoiceInput = ({
     capture.abort()
     recordingStatus.value = 'processing'
     void callMain(main => main.voice?.commit({ sessionId }))
-    finishTimer = setTimeout(commitUnanswered, FINISH_LIMIT_MS)
+    finishTimer = setTimeout(commit, FINISH_LIMIT_MS)
   }
 
   const capture = async (begun: Dictation): Promise<void> => {
@@ -149,7 +136,7 @@ export const useVoiceInput = ({
       // What was said until then counts.
       if (recordingStatus.value === 'speech') finishSpeaking(begun)
       else cleanup()
-      showFailure('aiWrite.voiceError')
+      showFailure()
     }
     try {
       await listenToMicrophone({ onBlock, onLost }, signal)
@@ -157,9 +144,9 @@ export const useVoiceInput = ({
       // The user may dictate again by now, with a microphone that works.
       if (signal.aborted) return
       log.error(`${logTag} mic access denied`, error)
+      if (error instanceof Error && REFUSALS.has(error.name))
+        log.warn(`${logTag} ${t('aiWrite.micPermissionDenied')}`)
       cleanup()
-      const isRefused = error instanceof Error && REFUSALS.has(error.name)
-      showFailure(isRefused ? 'aiWrite.micPermissionDenied' : 'aiWrite.micMissing')
     }
   }
 
