@@ -52,16 +52,11 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
    */
   const change = (request: () => Promise<IpcResult<Shortcuts | null>>): Promise<boolean> => {
     const isSameUser = user.fence()
-    const tellFailure = user.prepareFailure()
     const send = async (): Promise<boolean> => {
       if (!isSameUser()) return false
       const answer = await request()
       if (!isSameUser()) return false
-      if (!answer.success) {
-        // The list stays as it was, as if nothing had been pressed.
-        tellFailure('mailTemplates.saveFailed')
-        return false
-      }
+      if (!answer.success) return false
       if (answer.data) takeList(answer.data)
       else void read()
       return true

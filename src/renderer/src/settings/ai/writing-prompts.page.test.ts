@@ -73,8 +73,7 @@ test('a prompt can be added, and a refusal keeps everything that was typed', asy
   await expect.poll(() => server.changes).toHaveLength(1)
   await expect.element(button('Save')).toBeEnabled()
   await expect.element(field('Instruction')).toHaveValue(' Thank them ')
-  const { toasts } = useAppToast()
-  expect(toasts.value.map(({ text }) => text)).toEqual(['The change was not saved. Try again.'])
+  expect(useAppToast().toasts.value).toEqual([])
   server.isDown = false
   await button('Save').click()
   await expect.poll(rowTexts).toEqual(['ThanksAll mailThank them'])
