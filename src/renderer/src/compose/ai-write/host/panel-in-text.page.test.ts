@@ -421,6 +421,26 @@ test('undo restores the texts that accepted answers have replaced, also after mo
   expect(text()).toBe('HelloMonday')
 })
 
+test('the hint on an empty line moves up with it when an undo takes an accepted answer away', async () => {
+  const { api, answer } = await openMessage('<div><br></div><div><br></div><p>Hello</p>')
+  editor.element().focus()
+  getSelection()?.collapse(editor.element().firstElementChild, 0)
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  await answer('Days', '<p>Friday</p><p>Monday</p><p>Tuesday</p>')
+  await panel.getByRole('button', { name: 'Accept' }).click()
+  await expect.element(panel).not.toBeInTheDocument()
+  const hint = page.getByText('Press Space to write with the assistant')
+  await userEvent.keyboard('a{Control>}z{/Control}')
+  await expect.element(hint).toBeVisible()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  const distance = () => {
+    const [, line] = editor.element().children
+    return Math.abs(hint.element().getBoundingClientRect().top - (line?.getBoundingClientRect().top ?? 0))
+  }
+  await expect.poll(distance).toBeLessThan(9)
+})
+
 test.for(['Discard', 'Accept'])('an undo beside a proposal and a redo after "%s" mix no texts', async end => {
   applyConfirmed({ aiWriteV2Effective: true })
   onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
