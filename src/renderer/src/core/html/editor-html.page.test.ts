@@ -16,6 +16,9 @@ const show = (html: string): HTMLElement => {
   return host
 }
 
+/** Written by the browser's command for an indent. */
+const INDENTED = '<blockquote style="margin: 0 0 0 40px; border: none; padding: 0px;">'
+
 describe('normalizeEditorHtml', () => {
   it.each([
     [
@@ -40,6 +43,7 @@ describe('normalizeEditorHtml', () => {
     ['<form onclick=go()><input name=attributes></form>', '<form><input name="attributes"></form>'],
     ['a<noscript><!--</noscript><img src=x onerror=go()>--></noscript>', 'a'],
     ['<blockquote>a</blockquote>', '<blockquote spellcheck="false">a</blockquote>'],
+    [`${INDENTED}own text</blockquote>`, `${INDENTED}own text</blockquote>`],
     ['<plaintext>a<b>', '<xmp>a<b></xmp>'],
     ['<style>p { content: "\\3c/style><img>" }</style>a', 'a'],
     [

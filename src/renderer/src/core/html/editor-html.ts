@@ -27,7 +27,12 @@ const OPENING_ATTRIBUTES = new Set(['popovertarget', 'commandfor'])
 /** Elements whose name can hide a member of the document: `<img name=body>` takes the place of `document.body`. */
 const ELEMENTS_NAMED_BY_DOCUMENT = new Set(['img', 'form', 'embed', 'object'])
 const RUNNING_ADDRESS = /^(?:javascript:|vbscript:|data:text\/html(?:[:;,]|$))/i
-const QUOTED_REGIONS = ['blockquote', QUOTE_CONTAINER_SELECTOR, OWN_CONTAINER_SELECTOR].join(', ')
+/** The command for an indent writes a `blockquote` without a border, which is the user's own text. */
+const QUOTED_REGIONS = [
+  'blockquote:not([style*="border: none"])',
+  QUOTE_CONTAINER_SELECTOR,
+  OWN_CONTAINER_SELECTOR,
+].join(', ')
 /** Tags that can come with a style sheet. HTML without any of them is spared a parse. */
 const SHEET_OR_DOCUMENT = /<(?:style|!doctype|html|head|body)/i
 const MAX_ROUNDS = 5
