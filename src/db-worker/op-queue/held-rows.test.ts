@@ -12,27 +12,25 @@ beforeEach(() => {
 const add = (id: string, opType: OpType, more: Parameters<typeof queuedChange>[2] = {}) =>
   opened.insert('op_queue', queuedChange(opType, {}, { id, ...more }))
 
-test('releases held removals and all messages before the application closes', () => {
+test('releases held removals, what waits behind them, and all messages before the application closes', () => {
   const { queue, clock } = opened
   const held = { next_retry_at: clock.now + 1 }
   add('send', 'send', held)
   add('failed send', 'send', { ...held, attempt_count: 2 })
   add('running send', 'send', { ...held, status: 'running' })
-  for (const opType of ['archive', 'delete-soft', 'move', 'thread-archive', 'thread-trash'] as const) {
+  const removals = ['archive', 'delete-soft', 'move', 'thread-archive', 'thread-trash'] as const
+  for (const opType of [...removals, 'mark-folder-read'] as const) {
     add(opType, opType, held)
     add(`failed ${opType}`, opType, { ...held, attempt_count: 1 })
   }
   add('star', 'star', held)
-  expect([queue.releaseHeldSends(), queue.releaseHeldRemovals()]).toEqual([2, 5])
+  expect([queue.releaseHeldSends(), queue.releaseHeldRemovals()]).toEqual([2, 6])
   expect([queue.releaseHeldSends(), queue.releaseHeldRemovals()]).toEqual([0, 0])
   expect(opened.values('SELECT id FROM op_queue WHERE next_retry_at IS NULL')).toEqual([
     'send',
     'failed send',
-    'archive',
-    'delete-soft',
-    'move',
-    'thread-archive',
-    'thread-trash',
+    ...removals,
+    'mark-folder-read',
   ])
 })
 

@@ -61,11 +61,11 @@ export const heldRows = (store: StoreContext) => {
     releaseHeldSends: (accountId: string | null = null): number => release(`op_type = 'send'`, accountId),
 
     /**
-     * Releases held removals. Leaves out those that have failed: they would all run into the provider that
-     * has just refused them.
+     * Releases held removals, and the reads of whole folders that wait behind them. Leaves out those that
+     * have failed: they would all run into the provider that has just refused them.
      */
     releaseHeldRemovals: (accountId: string | null = null): number =>
-      release(`op_type IN (${OP_TYPES.held}) AND attempt_count = 0`, accountId),
+      release(`op_type IN (${OP_TYPES.held}, 'mark-folder-read') AND attempt_count = 0`, accountId),
 
     releaseHeldMoves: (accountId: string, targetFolderId: string): number =>
       release(

@@ -674,6 +674,28 @@ test('marking a folder read writes no cached message, and leaves later mail unre
   ]).toMatchObject([{ unread: false }, { unread: true }, { unread: true }])
 })
 
+test('unread mail that is archived right before its IMAP folder is marked read stays unread', async () => {
+  const mail = await openProviderMail('imap')
+  const { ops, accountId } = mail
+  const { inbox, archive } = mail.folders
+  for (const subject of ['archived', 'other']) await mail.deliver(subject, inbox)
+  await mail.pull(accountId, inbox)
+  await ops.archive({ ...(await mail.find('archived')), sourceFolder: inbox })
+  const clickedAt = Date.now()
+  await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
+  // Once the star is there, everything has left that was not held back.
+  await ops.toggleStar({ ...(await mail.find('other')), isStarred: true })
+  await waitFor('the star', async () => (await mail.onServer('other'))?.starred)
+  expect(await mail.shownIn(inbox, 'other')).toMatchObject({ unread: false })
+
+  await ops.flushHeldOps()
+  await mail.untilSettled()
+  expect([await mail.onServer('archived'), await mail.onServer('other')]).toEqual([
+    unreadIn(archive),
+    { folders: [inbox], unread: false, starred: true },
+  ])
+})
+
 test('marking a folder read reaches its newest mail also when the clock of this device is slow: imap', async () => {
   const mail = await openProviderMail('imap')
   const { ops, accountId } = mail

@@ -7,7 +7,7 @@ import { parsePayload } from '../op-payload.ts'
 import type { OpsContext } from '../ops-context.ts'
 import { _wakeAccount } from '../queue-access.ts'
 import { _logEnqueueResult } from './action-log.ts'
-import { type AccountAction, beginAction, refreshAndWake } from './action-steps.ts'
+import { type AccountAction, beginAction, refreshAndWake, removalHold } from './action-steps.ts'
 import { _assertGroupOpSupported } from './guards.ts'
 
 export type FolderReadInput = Readonly<{
@@ -35,7 +35,8 @@ export const markFolderRead = async (context: OpsContext, input: FolderReadInput
   })
   await clearUnreadMarks(action, folderId, watermarkDateTs)
   const apply = { folderId, watermarkDateTs, clickedAt, scope }
-  const result = await action.enqueue({ accountId, emailId: null, opType, apply })
+  const hold = await holdBehindRemovals(action, folderId)
+  const result = await action.enqueue({ accountId, emailId: null, opType, apply, ...hold })
   _logEnqueueResult(context, opType, accountId, folderForLog(folderId), result)
   context.telemetry.markAllReadStarted({ folder: folderId, provider, accountId, scope })
   refreshAndWake(action, [folderId])
@@ -56,6 +57,19 @@ const clearUnreadMarks = async (
   await opQueueStorage.enqueueAll(
     emailIds.map(emailId => admit({ accountId, emailId, opType: 'mark-read', apply })),
   )
+}
+
+/**
+ * Lets removals that can still be undone leave first. Until then their mail lies in the folder on the server, and would
+ * be marked as read with the rest.
+ */
+const holdBehindRemovals = async (
+  action: AccountAction,
+  folderId: string,
+): Promise<ReturnType<typeof removalHold>> => {
+  const waiting = await action.run.opQueueStorage.listOutbox(action.accountId)
+  const isBehind = waiting.some(op => op.status === 'queued' && parsePayload(op)?.sourceFolder === folderId)
+  return isBehind ? removalHold(action) : {}
 }
 
 /** Removes the masks of the folder early, once nothing unread is left under them. Returns their number. */
