@@ -7,9 +7,12 @@ import { USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { markFolderReadViaOps } from '../../mailbox/unread/folder-read.ts'
 import { SYNC_CONFIG } from '../../tuning.ts'
 
-const openInbox = async (count: number) => {
+/** Each folder of an Outlook account is polled at least this often. */
+const OUTLOOK_POLL_MS = 5 * 60_000
+
+const openInbox = async (count: number, provider: 'gmail' | 'outlook' = 'gmail') => {
   const opened = await openMailCalls()
-  const server = opened.mail.of('gmail')
+  const server = opened.mail.of(provider)
   const { accountId } = server
   const folderId = server.folderId('inbox')
   const items = Array.from({ length: count }, () => server.deliver()).map(({ id }) => ({
@@ -17,7 +20,7 @@ const openInbox = async (count: number) => {
     accountId,
     folderId,
   }))
-  await opened.pull(accountId, folderId, 'TRASH')
+  await opened.pull(accountId, folderId, server.folderId('trash'))
   const followFeed = (afterMs: number = SYNC_CONFIG.feedLagMs) => {
     const { syncManager } = opened.stores()
     // The queue uses the real time, so the test's clock must be ahead of it.
@@ -27,21 +30,33 @@ const openInbox = async (count: number) => {
   return { ...opened, server, accountId, folderId, items: items as [(typeof items)[0]], followFeed }
 }
 
-test('what another device does after a change of the user shows at once', async () => {
-  const { call, server, accountId, folderId, items, followFeed, ...world } = await openInbox(3)
-  const [archived, undone = archived, read = archived] = items
-  await dataOf(call.archive(archived))
-  await dataOf(call.markRead({ ...read, isRead: true }))
-  const { opIds } = await dataOf(call.remove(undone))
-  await world.untilSettled()
-  await dataOf(call.undoRemoval({ kind: 'delete', opIds }))
-  await world.untilSettled()
+test.for(['gmail', 'outlook'] as const)(
+  'where another device moves mail after the user shows at once: %s',
+  async provider => {
+    const { call, server, accountId, folderId, items, followFeed, ...world } = await openInbox(2, provider)
+    const [archived, undone = archived] = items
+    await dataOf(call.archive(archived))
+    const { opIds } = await dataOf(call.remove(undone))
+    await world.untilSettled()
+    await dataOf(call.undoRemoval({ kind: 'delete', opIds }))
+    await world.untilSettled()
+    await followFeed(0)
+    expect(await world.shownIds(accountId, folderId)).toEqual([undone.emailId])
 
-  server.update(archived.emailId, { folderIds: ['INBOX'] })
-  server.update(undone.emailId, { folderIds: ['SPAM'] })
+    server.update(archived.emailId, { folderIds: [folderId] })
+    server.update(undone.emailId, { folderIds: [server.folderId('trash')] })
+    await followFeed(OUTLOOK_POLL_MS)
+    expect(await world.shownIds(accountId, folderId)).toEqual([archived.emailId])
+  },
+)
+
+test('mail that another device marks as unread after the user has read it is unread at once', async () => {
+  const { call, server, items, followFeed, ...world } = await openInbox(1)
+  const [read] = items
+  await dataOf(call.markRead({ ...read, isRead: true }))
+  await world.untilSettled()
   server.update(read.emailId, { unread: true })
   await followFeed()
-  expect(await world.shownIds(accountId, folderId)).toEqual([archived.emailId, read.emailId].toSorted())
   expect((await world.stores().storage.getEmail(read.emailId))?.unread).toBe(true)
 })
 

@@ -65,7 +65,7 @@ export const applyChangePage = async (
   folderId: string | undefined,
 ): Promise<void> => {
   noteFeedNews(sync, run, page)
-  await endOlderCovers(sync, run, page)
+  await endOlderCovers(sync, run, page, folderId)
   const emails = completeAddedMail(sync, run, page.added)
   await applyUpdates(sync, run, page.updated)
   // Mail that has left the folder and returned is not deleted in between: it would be announced as new, and lose the
@@ -117,12 +117,15 @@ const readNewsFromMs = async (
 const endOlderCovers = async (
   sync: SyncContext,
   { accountId, startedAt }: ChangeRun,
-  { added, updated }: ChangesPage,
+  { added, updated, deleted }: ChangesPage,
+  folderId: string | undefined,
 ): Promise<void> => {
   const isLate = isOutlookAccountId(accountId)
   const news = [
-    ...added.map(({ id, folderId }) => ({ emailId: id, ...(isLate && { folderId }) })),
-    ...(isLate ? [] : updated.map(({ emailId }) => ({ emailId }))),
+    ...added.map(email => ({ emailId: email.id, ...(isLate && { folderId: email.folderId }) })),
+    ...(isLate
+      ? deleted.map(emailId => ({ emailId, folderId }))
+      : updated.map(({ emailId }) => ({ emailId }))),
   ]
   const lagMs = isImapAccountId(accountId) ? 0 : sync.config.feedLagMs
   if (news.length > 0) await sync.hooks.beforeFeedNews?.(accountId, startedAt - lagMs, news)
