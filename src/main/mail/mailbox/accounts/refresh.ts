@@ -25,6 +25,7 @@ import {
   _retryRevalidatedAccounts,
   _reviveReappearedAccounts,
 } from './revival.ts'
+import { removalKeyOf } from './server-removal.ts'
 import { fileWrittenMail } from './stand-in-folders.ts'
 import { _repairVanishedFolders } from './vanished-folders.ts'
 
@@ -160,6 +161,8 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     void fileWrittenMail(mailbox, previous)
     _handleEmptyFolderRecovery(mailbox, previousEmptyIds, mailbox.accounts.values())
     clearRemovalRecord(mailbox, listed)
+    // The removal has failed, and must not speed up the clean-up when a later list lacks the account.
+    for (const account of listed) mailbox.unconfirmedAccountRemovals.delete(removalKeyOf(account))
     const accounts = announceAccounts(mailbox)
     mailbox.lastAccountsRefreshAt = mailbox.now()
     mailbox.accountsRefreshFailureStreak = 0

@@ -154,6 +154,7 @@ test('added again during the clean-up, it keeps its settings and gets no change 
 
 test.each([
   ['a removal that has worked without proof', 'deleted'],
+  ['a removal without proof, a list that names the account and one that lacks it', 'kept'],
   ['one list that lacks the account', 'kept'],
   ['a second such list', 'deleted'],
   ['the first list since a start', 'kept'],
@@ -171,6 +172,7 @@ test.each([
     backend.faults.plan(REMOVAL_ROUTE, { answer: json({}, 408) })
     await world.removeInVain()
   }
+  if (how.includes('names')) await world.refresh()
   const removed = how.includes('last') ? [...mail.known] : [gmail]
   for (const account of removed) removeOnBackend(backend.store, account.accountId)
   if (how.includes('start')) {
