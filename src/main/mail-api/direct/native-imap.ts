@@ -155,12 +155,16 @@ export type NativeImap = Readonly<{
   /** With the time of the user's click, mail that arrived later stays unread. */
   markFolderRead(folder: string, clickedAtMs?: number): Promise<void>
 
-  /** Oldest first. `memberIds` are the members that the local index knows. */
+  /**
+   * Oldest first. `memberIds` are the members that the local index knows. Those of `storedIds` come without
+   * their text.
+   */
   thread(
     threadId: string,
     sourceFolder?: string,
     priority?: MailPriority,
     memberIds?: readonly string[],
+    storedIds?: readonly string[],
   ): Promise<readonly DecodedEmail[]>
   /** Returns the members of the conversation that were filed in the folder before these messages. */
   findEarlierMembers(threadId: string, folder: string, refs: readonly string[]): Promise<readonly string[]>

@@ -32,6 +32,8 @@ export type OpenEmailParams = Readonly<{
   conversationView?: boolean | undefined
   /** IMAP only: the cached members of the conversation. */
   memberIds?: readonly string[] | undefined
+  /** IMAP only: the members whose text is cached. */
+  storedIds?: readonly string[] | undefined
   /** IMAP only: the Message-ID, which finds the message again after a move. */
   rfcMessageId?: string | null | undefined
   /** IMAP only: the cached message, if it has its body. */
@@ -153,7 +155,8 @@ const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<Op
       found: moved.id.slice(-LOGGED_ID_LENGTH),
       matchedBy: rfcMessageId ? 'message_id' : 'newest',
     })
-    return conversationView ? _imapThreadOpenResult(moved, thread) : _imapSingleOpenResult(moved)
+    const email = await readOmittedText(reads, { ...params, stored: undefined }, moved)
+    return conversationView ? _imapThreadOpenResult(email, thread) : _imapSingleOpenResult(email)
   }
 }
 
@@ -188,12 +191,13 @@ const contentOf = (email: EmailRow) => {
  */
 const readThreadContext = async (
   reads: Reads,
-  { threadId, accountId, accountEmail, folderId, memberIds }: ImapOpenParams,
+  { threadId, accountId, accountEmail, folderId, memberIds, storedIds }: ImapOpenParams,
 ): Promise<ThreadMembers | null> => {
   if (!threadId) return null
   try {
     const source = 'open_email'
-    return await reads.getThreadMessages({ threadId, accountId, accountEmail, folderId, memberIds, source })
+    const thread = { threadId, accountId, accountEmail, folderId, memberIds, storedIds, source } as const
+    return await reads.getThreadMessages(thread)
   } catch (error) {
     log.warn(`[MailApi] ${ACTION} IMAP thread context failed; falling back to message read`, {
       accountId: shortHash(accountId),

@@ -17,6 +17,11 @@ export type ThreadParams = Readonly<{
   folderId?: string | undefined
   /** Known members of the conversation. They save an IMAP server the search. */
   memberIds?: readonly string[] | undefined
+  /**
+   * Members whose text is known. Of such IMAP messages only the headers and marks are read, and the answer
+   * does not list their files, whose sizes these do not tell.
+   */
+  storedIds?: readonly string[] | undefined
   source?: 'thread_expand' | 'body_prefetch' | 'open_email' | undefined
 }>
 
@@ -34,13 +39,16 @@ const log = getLogger('main')
 export const threadReads = ({ transport, gates, direct }: MailApi) => ({
   /** Returns every member of a conversation, with its body. */
   async getThreadMessages(params: ThreadParams): Promise<ThreadMembers> {
-    const { threadId, accountId, folderId, memberIds, source = 'thread_expand' } = params
+    const { threadId, accountId, folderId, memberIds, storedIds, source = 'thread_expand' } = params
     const isPrefetch = source === 'body_prefetch'
     const served = await direct._direct(accountId, ACTION, imap =>
-      imap.thread(threadId, undefined, isPrefetch ? 'prefetch' : 'foreground', memberIds),
+      imap.thread(threadId, undefined, isPrefetch ? 'prefetch' : 'foreground', memberIds, storedIds),
     )
     if (served) {
-      const messages = await Promise.all(served.value.map(email => direct.calendar.enrich(email)))
+      const members = await Promise.all(served.value.map(email => direct.calendar.enrich(email)))
+      const messages = members.map(({ attachments, ...email }) =>
+        storedIds?.includes(email.id) ? email : { ...email, attachments },
+      )
       return { messages, threadId, authoritativeRawMembership: false }
     }
 

@@ -10,7 +10,7 @@ import {
 } from '#shared/mail/imap-thread-ids.ts'
 import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
 import { recordOf } from '#shared/outside-values.ts'
-import { MESSAGE_REF_PREFIX, messageIdentity } from '../message-ref.ts'
+import { MESSAGE_REF_PREFIX, messageIdentity, messageRef } from '../message-ref.ts'
 import { decodeMessages, decodeOrUseEnvelope } from '../mime/decode-message.ts'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
 import type { MailPriority, NativeImap } from '../native-imap.ts'
@@ -24,6 +24,9 @@ import { searchUids } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
 import { searchThreadHeaders, selectThreadMembers } from './thread-members.ts'
 
+/** The texts of `storedIds` are not fetched. */
+type Reading = Readonly<{ priority: MailPriority; storedIds: readonly string[] }>
+
 type FindUids = (client: ImapFlow, folder: OpenFolder) => readonly number[] | Promise<readonly number[]>
 
 export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => {
@@ -31,7 +34,7 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
   const { read: readMember } = readMessage(context, decodeOrUseEnvelope)
 
   /** Returns an error only when every folder was refused. */
-  const readFolders = async (folders: readonly string[], priority: MailPriority, findUids: FindUids) => {
+  const readFolders = async (folders: readonly string[], reading: Reading, findUids: FindUids) => {
     const members: DecodedEmail[] = []
     const refusals: unknown[] = []
     for (const folder of folders) {
@@ -39,12 +42,17 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
         const { rows, validity } = await context._runReading(
           'thread',
           folder,
-          priority,
+          reading.priority,
           async (client, { readRows }) => {
             const opened = await examineFolder(client, folder)
             const uids = await findUids(client, opened)
             assertWithinBudget(members.length + uids.length)
-            return { validity: opened.validity, rows: await _fetch(readRows, uids, { includeBody: true }) }
+            const { validity } = opened
+            const isStored = (uid: number) =>
+              reading.storedIds.includes(messageRef(credentials.account_id, folder, validity, uid))
+            const stored = await _fetch(readRows, uids.filter(isStored), { includeBody: false })
+            const others = uids.filter(uid => !isStored(uid))
+            return { validity, rows: [...stored, ...(await _fetch(readRows, others, { includeBody: true }))] }
           },
         )
         members.push(...(await decodeMessages(rows, folder, validity, credentials)))
@@ -59,11 +67,11 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
     return { members, refusal: refusals.length === folders.length ? refusals[0] : undefined }
   }
 
-  const searchFolders = async (root: string, sourceFolder: string | undefined, priority: MailPriority) => {
+  const searchFolders = async (root: string, sourceFolder: string | undefined, reading: Reading) => {
     const folders = sourceFolder
       ? [sourceFolder]
-      : (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
-    return readFolders(folders, priority, client => searchUids(client, searchThreadHeaders(root)))
+      : (await context.folders(reading.priority)).filter(isSelectable).map(({ path }) => path)
+    return readFolders(folders, reading, client => searchUids(client, searchThreadHeaders(root)))
   }
 
   const locate = async (ref: string, priority: MailPriority) => {
@@ -77,32 +85,33 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
   }
 
   /** Opens only the folders that contain these messages. */
-  const readKnownMessages = async (refs: Iterable<string>, priority: MailPriority) => {
-    const places = (await Array.fromAsync(refs, ref => locate(ref, priority))).flat()
+  const readKnownMessages = async (refs: Iterable<string>, reading: Reading) => {
+    const places = (await Array.fromAsync(refs, ref => locate(ref, reading.priority))).flat()
     const byFolder = Map.groupBy(places, ({ folder }) => folder)
-    return readFolders([...byFolder.keys()], priority, (_, { path, validity }) =>
+    return readFolders([...byFolder.keys()], reading, (_, { path, validity }) =>
       (byFolder.get(path) ?? []).flatMap(place => (place.validity === validity ? place.uid : [])),
     )
   }
 
   return {
-    async thread(threadId, sourceFolder, priority = 'foreground', memberIds = []) {
+    async thread(threadId, sourceFolder, priority = 'foreground', memberIds = [], storedIds = []) {
       if (threadId.startsWith(MESSAGE_REF_PREFIX)) return [await readMember(threadId, sourceFolder, priority)]
       const root = parseRoot(threadId, credentials.account_id)
       const indexed = new Set(memberIds.filter(id => id.startsWith(MESSAGE_REF_PREFIX)))
       const canSearch = credentials.search_scope !== 'none'
       if (!canSearch && indexed.size === 0)
         throw new NativeMailError('invalid_request', 'Thread members are not indexed yet')
+      const reading = { priority, storedIds }
       // Reading ahead only fills in the bodies of known mail. Searching all folders for each conversation
       // would take days in a large account.
       const isKnown = priority === 'prefetch' && indexed.size > 0
-      const searched = canSearch && !isKnown ? await searchFolders(root, sourceFolder, priority) : undefined
+      const searched = canSearch && !isKnown ? await searchFolders(root, sourceFolder, reading) : undefined
       const found = selectThreadMembers(searched?.members ?? [], root)
       // The index also knows replies that name no root, such as replies to a Message-ID that a relay has
       // replaced.
       const missing = indexed.difference(new Set(found.map(({ id }) => id)))
       assertWithinBudget(found.length + missing.size)
-      const known = await readKnownMessages(missing, priority)
+      const known = await readKnownMessages(missing, reading)
       const members = [...found, ...known.members]
       const refusal = searched?.refusal ?? known.refusal
       if (members.length === 0 && refusal) throw refusal

@@ -186,13 +186,22 @@ const addImapHints = async (mailbox: MailboxContext, params: OpenParams): Promis
   const { emailId, accountId } = params
   const cached = await mailbox.cache?.getEmail(emailId)
   const threadId = params.threadId || cached?.threadId || undefined
+  const stored = cached && hasBody(cached) ? cached : undefined
+  const members = threadId
+    ? await getLocalThreadMembers(mailbox, { ...params, threadId, headersOnly: true }).catch(() => [])
+    : []
+  // Invitations are read again, because the backend tells the answer that was given on another device.
+  const storedIds = members
+    .filter(({ id, hasFullBody, calendarData }) => (id === emailId ? stored : hasFullBody) && !calendarData)
+    .map(({ id }) => id)
   return {
     ...params,
     threadId,
     folderId: params.folderId || (await findCachedFolderId(mailbox, emailId)),
     memberIds: threadId ? await _imapThreadMemberIds(mailbox, accountId, threadId, emailId) : undefined,
+    storedIds,
     rfcMessageId: cached?.messageId,
-    stored: cached && hasBody(cached) ? cached : undefined,
+    stored,
   }
 }
 

@@ -6,6 +6,7 @@ import { forceOffline } from '#main/foundation/offline-switch.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { composeData } from '#tests/support/compose-data.ts'
+import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { OPEN, openReading, READ, type Reading, THREAD } from '#tests/support/mailbox/open-reading.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
@@ -574,6 +575,39 @@ test('an IMAP message opens before its conversation is searched for, which follo
   await opened.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
   await expect.poll(() => opened.pushed('onEmailsUpdated')).toContainEqual({ accountId, folderId: 'Archive' })
   expect((await openEmail(mailbox, params)).threadMessages).toHaveLength(2)
+})
+
+test('opening a stored IMAP message brings its conversation up to date, and fetches no text twice', async () => {
+  const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
+  const { mailbox, accountId, account, stores, query } = opened
+  const other = await opened.connectOtherClient()
+  const file = ['Content-Type: application/pdf; name=map.pdf', 'Content-Transfer-Encoding: base64', '']
+  const parts = multipart('mixed', rawMail('', 'Text'), rawMail(...file, btoa('%PDF'.repeat(9))))
+  for (const name of ['one', 'two', 'three', 'four']) {
+    const headers = rawMail(`Message-ID: <${name}@post.example>`, 'References: <root@post.example>')
+    await other.append('INBOX', Buffer.concat([headers, parts]))
+  }
+  await opened.open()
+  await stores().syncManager.updateFolder(accountId, 'INBOX')
+  const { storage } = stores()
+  const ids = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  const [emailId = '', memberId = '', textlessId = '', invitationId = ''] = ids
+  const read = async (id: string) => (await storage.getEmail(id)) ?? undefined
+  const attachments = (await read(memberId))?.attachments
+  // A text that is fetched again replaces this one.
+  for (const id of ids) await storage.updateEmailBody(id, id === textlessId ? {} : OLD_BODY)
+  await storage.patchEmail(invitationId, { calendarData: 'BEGIN:VCALENDAR' })
+  await other.mailboxOpen('INBOX')
+  await other.messageFlagsAdd('1:*', ['\\Flagged'])
+
+  await openEmail(mailbox, { emailId, accountId, accountEmail: account.address })
+  await opened.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+  await expect.poll(async () => (await read(memberId))?.isStarred).toBe(true)
+  expect(attachments).toMatchObject([{ filename: 'map.pdf', size: 36 }])
+  for (const id of [emailId, memberId])
+    expect(await read(id)).toMatchObject({ ...OLD_BODY, isStarred: true, attachments })
+  for (const id of [textlessId, invitationId])
+    expect(await read(id)).toMatchObject({ textBody: 'Text\n', attachments })
 })
 
 test('an IMAP answer that names only the message before it opens in its conversation, and wakes none', async () => {
