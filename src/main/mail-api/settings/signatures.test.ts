@@ -86,7 +86,7 @@ test('an HTTP error is never an empty list of signatures, a stored name or a cle
       [json(tempting, status), `HTTP ${status}`],
       [
         { status, headers: { 'content-type': 'text/html' }, body: '<h1>No</h1>' },
-        'server returned non-object',
+        status < 500 ? 'server returned non-object' : `HTTP ${status}`,
       ],
     ] as const
     for (const [endpoint, request] of requests) {

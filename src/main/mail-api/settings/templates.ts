@@ -2,6 +2,7 @@
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { MAIL_TEMPLATE_DEFAULT_LIMIT } from '#shared/mail/limits.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
   firstOf,
@@ -49,6 +50,7 @@ export const templates = ({ transport }: MailApi) => {
 
 /** A server without templates answers without an envelope, and callers recognise it by the HTTP status. */
 const _unwrapTemplates = (client: FinishedRequest, action: string): WireRecord => {
+  if (client.status >= 500 && !isRecord(client.data)) throw httpStatusError(client.status, action)
   const envelope = _unwrap(client.data, action)
   if (!client.ok) throw httpStatusError(client.status, action)
   return envelope

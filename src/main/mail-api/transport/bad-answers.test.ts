@@ -40,7 +40,7 @@ const tempting = { settings: { notification_settings: notificationSettings }, st
 const ANSWERS: readonly [Answer, error: object][] = [
   [
     { status: 502, headers: { 'content-type': 'text/html' }, body: '<h1>Bad gateway</h1>' },
-    { message: expect.stringContaining('server returned non-object') },
+    { code: 'HTTP_502', status: 502 },
   ],
   [{ status: 200 }, { name: 'MailApiError', code: undefined }],
   [json(tempting, 400), { name: 'VURaziError', errorCode: 'HttpStatusError', code: 'HTTP_400' }],

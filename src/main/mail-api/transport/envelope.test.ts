@@ -26,7 +26,7 @@ test('no bad answer counts as success', async () => {
   const transport = createTransport(access)
   const { accountId } = mail.of('gmail')
   const cases: [Answer, bare: object, list?: object][] = [
-    [html, noRecord, { code: 'http_5xx', httpStatus: 502 }],
+    [html, asStatus(502), { code: 'http_5xx', httpStatus: 502 }],
     [json('', 200), noRecord, { message: 'listEmails: server returned non-object' }],
     [{ status: 200 }, noRecord, { message: 'listEmails: server returned non-object' }],
     [json([], 400), asStatus(400)],

@@ -58,9 +58,11 @@ export const _unwrap = (data: unknown, action: string): WireRecord => {
  * error too.
  */
 export const unwrapAnswer = (client: FinishedRequest, action: string): WireRecord => {
-  const envelope = _unwrap(client.data, action)
+  const { status, data } = client
+  // A gateway answers with a page in place of the backend. That is an outage, and callers know it by its status.
+  if (status >= 500 && !isRecord(data)) throw httpStatusError(status, action)
+  const envelope = _unwrap(data, action)
   if (client.ok) return envelope
-  const { status } = client
   // As HTTP statuses these two would tell callers that the mail itself is gone, and not just the route.
   if (status === 404 || status === 410)
     throw new MailApiError({ message: `${action}: HTTP ${status}`, code: `http_${status}` })

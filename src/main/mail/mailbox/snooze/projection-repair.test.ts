@@ -2,10 +2,10 @@ import { expect, test, vi } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
 import { snoozes } from '#local-backend/mail/snoozes.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { afterUse } from '#tests/support/after-use.ts'
+import { cutOffBackend, OUTAGES } from '#tests/support/cut-off-backend.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
@@ -185,45 +185,47 @@ test('a conversation whose return was told while this device slept comes back wi
   })
 })
 
-test('a snoozed conversation returns at its time also without a network, and stays when that is back', async () => {
-  switchSnooze(true)
-  const { call, mail, pull, stores, clock } = await openMailCalls()
-  const server = mail.of('gmail')
-  const { accountId } = server
-  const { id, threadId } = server.deliver()
-  await pull(accountId, 'INBOX')
-  const { storage, syncManager } = stores()
-  const listed = async () =>
-    (await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })).emails.map(email => email.id)
-  const sync = () => syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
-  const snoozedUntil = new Date(clock.now() + MINUTE_MS).toISOString()
-  await dataOf(call.snoozeThread({ accountId, platform: 'gmail', threadId, snoozedUntil }))
-  let returns = 0
-  syncManager.on('snoozeResurfaced', () => void returns++)
-  vi.useFakeTimers({ toFake: ['Date'], now: clock.now() })
-  afterUse(() => vi.useRealTimers())
-  // The state after a start without a network: nobody has told yet whether the user has snooze.
-  configureSnoozeGate(() => Promise.reject(new Error('Not told yet')), getLogger('main'))
-  forceOffline(true)
-  afterUse(() => forceOffline(false))
-  await sync()
-  expect(await listed()).toEqual([])
-  const snoozed = await dataOf(call.listSnoozedEmails({ accountId, platform: 'gmail' }))
-  expect(snoozed).toMatchObject({
-    emails: [{ id }],
-    snoozedUntilByThread: { [threadId]: snoozedUntil },
-    total: 1,
-  })
-  clock.advance(2 * MINUTE_MS)
-  vi.setSystemTime(clock.now())
-  await sync()
-  await expect.poll(listed).toEqual([id])
+test.each(OUTAGES)(
+  'a snoozed conversation returns at its time also %s, and stays afterwards',
+  async outage => {
+    switchSnooze(true)
+    const { backend, call, mail, pull, stores, clock } = await openMailCalls()
+    const server = mail.of('gmail')
+    const { accountId } = server
+    const { id, threadId } = server.deliver()
+    await pull(accountId, 'INBOX')
+    const { storage, syncManager } = stores()
+    const listed = async () =>
+      (await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })).emails.map(email => email.id)
+    const sync = () => syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+    const snoozedUntil = new Date(clock.now() + MINUTE_MS).toISOString()
+    await dataOf(call.snoozeThread({ accountId, platform: 'gmail', threadId, snoozedUntil }))
+    let returns = 0
+    syncManager.on('snoozeResurfaced', () => void returns++)
+    vi.useFakeTimers({ toFake: ['Date'], now: clock.now() })
+    afterUse(() => vi.useRealTimers())
+    // The state after a start without a network: nobody has told yet whether the user has snooze.
+    configureSnoozeGate(() => Promise.reject(new Error('Not told yet')), getLogger('main'))
+    const reconnect = cutOffBackend(backend, outage)
+    await sync()
+    expect(await listed()).toEqual([])
+    const snoozed = await dataOf(call.listSnoozedEmails({ accountId, platform: 'gmail' }))
+    expect(snoozed).toMatchObject({
+      emails: [{ id }],
+      snoozedUntilByThread: { [threadId]: snoozedUntil },
+      total: 1,
+    })
+    clock.advance(2 * MINUTE_MS)
+    vi.setSystemTime(clock.now())
+    await sync()
+    await expect.poll(listed).toEqual([id])
 
-  switchSnooze(true)
-  forceOffline(false)
-  await sync()
-  expect([await listed(), returns]).toEqual([[id], 1])
-})
+    switchSnooze(true)
+    reconnect()
+    await sync()
+    expect([await listed(), returns]).toEqual([[id], 1])
+  },
+)
 
 test('only an answer about this very account gives back what the server no longer hides', async () => {
   const outcomes = trackRepairs()

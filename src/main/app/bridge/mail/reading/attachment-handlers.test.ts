@@ -12,11 +12,11 @@ import { expect, test, vi } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { StagedFiles } from '#main/app/files/staged-files.ts'
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
-import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
+import { cutOffBackend, OUTAGES } from '#tests/support/cut-off-backend.ts'
 import { openReading } from '#tests/support/mailbox/open-reading.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -277,24 +277,26 @@ test('a file of a message is downloaded once, and a stored file is read by its a
   })
 })
 
-test('a picture that was read by its address is available without a network, but only for its own user', async () => {
-  const { handlers, window, api, attachmentCache, opened } = await openFiles()
-  const file = { filename: 'logo.png', mimeType: 'image/png', fileBytes: Buffer.from('logo') }
-  const { storageUrl } = await api.uploadAttachment(file)
-  const read = () =>
-    handlers.fetchAttachmentBytesFromStorageUrl(window, { storageUrl, filename: file.filename })
-  await read()
-  await waitFor('the copy', () => attachmentCache.get('', '', storageUrl))
-  forceOffline(true)
-  afterUse(() => forceOffline(false))
-  const kept = await read()
-  expect(kept.success && Buffer.from(kept.data.bytes).toString()).toBe('logo')
-  const stored = { accountId: '', messageId: '', attachmentId: '', filename: file.filename, storageUrl }
-  await handlers.openAttachmentExternally(window, stored)
-  expect(opened.map(path => readFileSync(path, 'utf8'))).toEqual(['logo'])
-  attachmentCache.openForUser('grace')
-  expect(await read()).toMatchObject({ success: false })
-})
+test.each(OUTAGES)(
+  'a picture that was read by its address is available %s, but only for its own user',
+  async outage => {
+    const { handlers, window, api, attachmentCache, backend, opened } = await openFiles()
+    const file = { filename: 'logo.png', mimeType: 'image/png', fileBytes: Buffer.from('logo') }
+    const { storageUrl } = await api.uploadAttachment(file)
+    const read = () =>
+      handlers.fetchAttachmentBytesFromStorageUrl(window, { storageUrl, filename: file.filename })
+    await read()
+    await waitFor('the copy', () => attachmentCache.get('', '', storageUrl))
+    cutOffBackend(backend, outage)
+    const kept = await read()
+    expect(kept.success && Buffer.from(kept.data.bytes).toString()).toBe('logo')
+    const stored = { accountId: '', messageId: '', attachmentId: '', filename: file.filename, storageUrl }
+    await handlers.openAttachmentExternally(window, stored)
+    expect(opened.map(path => readFileSync(path, 'utf8'))).toEqual(['logo'])
+    attachmentCache.openForUser('grace')
+    expect(await read()).toMatchObject({ success: false })
+  },
+)
 
 test('a file of an event is read from its calendar, whatever other ids are given', async () => {
   const { handlers, window, fileNamed, backend, opened } = await openFiles()

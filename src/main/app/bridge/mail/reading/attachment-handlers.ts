@@ -15,6 +15,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
 import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import type { FileDialogs } from '#platform/system/file-dialogs.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
@@ -58,7 +59,8 @@ export const attachmentHandlers = (services: AttachmentServices) => {
       if (!isKept && userId === context.userId) void attachmentCache.put('', '', storageUrl, bytes)
       return bytes
     } catch (error) {
-      const kept = isTransientError(error) ? await attachmentCache.get('', '', storageUrl) : null
+      const isOutage = isTransientError(error) || (error instanceof MailApiError && error.status >= 500)
+      const kept = isOutage ? await attachmentCache.get('', '', storageUrl) : null
       if (kept) return kept
       throw error
     }
