@@ -90,20 +90,24 @@ test('a wrong badge is corrected and logged', () => {
   expect([unread(), opened.mail.calibrateFolderCounters('a', 'INBOX')]).toEqual([0, { drifted: false }])
 })
 
-test('counts down to the floor of either view', () => {
-  for (const day of [1, 2, 3]) put(`m${day}`, { unread: true, date: dateOf(day) })
-  const reach = (table: string, day: number) =>
-    opened.insert(table, {
-      account_id: 'a',
-      folder_id: 'INBOX',
-      synced_oldest_date_ts: Date.parse(dateOf(day)),
-    })
-  expect(unread()).toBe(3)
-  reach('folder_cursors', 3)
-  expect(unread()).toBe(1)
-  reach('unread_folder_cursors', 2)
-  expect(unread()).toBe(2)
-})
+test.each(['unread', 'flagged'])(
+  'counts %s mail down to the floor of the folder or of its own list',
+  view => {
+    const count = () => (view === 'unread' ? unread() : opened.mail.countFlaggedInFolder('a', 'INBOX'))
+    for (const day of [1, 2, 3]) put(`m${day}`, { unread: true, isStarred: true, date: dateOf(day) })
+    const reach = (table: string, day: number) =>
+      opened.insert(table, {
+        account_id: 'a',
+        folder_id: 'INBOX',
+        synced_oldest_date_ts: Date.parse(dateOf(day)),
+      })
+    expect(count()).toBe(3)
+    reach('folder_cursors', 3)
+    expect(count()).toBe(1)
+    reach(`${view}_folder_cursors`, 2)
+    expect(count()).toBe(2)
+  },
+)
 
 test('badges apply the waiting changes, as lists do', () => {
   const badges = () => [

@@ -186,7 +186,8 @@ export const folderCounters = (store: StoreContext) => ({
   },
 
   countFlaggedInFolder(accountId: string, folderId: string): number {
-    const values = bindCounterValues(store, 'drafts', accountId, folderId)
+    const floor = readSyncFloor(store, accountId, folderId, 'flagged')
+    const values = { account: accountId, folder: folderId, floor }
     return (
       store.count(STARRED_SQL, values) +
       store.count(STARRED_CORRECTION_SQL, values) -
