@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { exampleOverview, exampleStatus } from '#tests/support/example-campaign.ts'
@@ -116,6 +117,19 @@ test('a banner counts as viewed once it is visible, and not again when it is dra
   await banner.getByRole('button', { name: 'Dismiss' }).click()
   expect(banner.elements()).toEqual([])
   expect(eventsOf('banner_dismissed')).toHaveLength(1)
+})
+
+test('sentences without a number or date are shown, which the build keeps as plain texts', async () => {
+  const free = 'The assistant uses none of your credits, and you need not do anything.'
+  const invitation = 'Choose among the people with whom you write. We send the invitation.'
+  const plainTexts = { modal: { paid: { line1: free } }, referral: { line1: invitation } }
+  i18n.global.mergeLocaleMessage('en-US', { promotion: { august: plainTexts } })
+  openCampaign('reader', { status: { entitlement: 'paid' }, overview: {} })
+  const { campaign } = await showCampaign('dialog')
+  campaign.openModal('test')
+  await expect.element(page.getByRole('dialog').getByText(free)).toBeVisible()
+  await showCampaign('banner')
+  await expect.element(page.getByText(invitation, { exact: false })).toBeVisible()
 })
 
 test('the button pulses once a day for a user who has never invited anybody, but not with reduced motion', async () => {
