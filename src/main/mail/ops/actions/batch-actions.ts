@@ -7,6 +7,7 @@ import type { OpType } from '#shared/types/op-kinds.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import type { OpsContext } from '../ops-context.ts'
 import { _assertStarted } from '../queue-access.ts'
+import { resolveEmailId } from '../sending/queued-drafts.ts'
 import { _removalUndoContexts } from '../undo/undo-context.ts'
 import { _emitReductionMergedIfNeeded, _trackAction, OP_TYPE_TO_ACTION } from './action-log.ts'
 import {
@@ -142,8 +143,12 @@ const splitByAccount = async <Member extends Item>(
   opType: OpType,
 ): Promise<readonly AccountBatch<Member>[]> => {
   _assertStarted(context)
-  // A window may still know an IMAP message by the id that it had before its last move.
-  const currentItems = items.map(item => ({ ...item, emailId: context.movedIds.resolve(item.emailId) }))
+  // A window may still know an IMAP message by the id from before its last move, and a draft by that from before its
+  // last save.
+  const currentItems = items.map(item => ({
+    ...item,
+    emailId: context.movedIds.resolve(resolveEmailId(context, item.emailId)),
+  }))
   const itemsByAccount = Map.groupBy(currentItems, item => item.accountId)
   const actions = [...itemsByAccount.keys()].map(accountId => beginAction(context, accountId))
   const kept = await _dropGroupMembers(context, itemsByAccount, opType, source)

@@ -925,6 +925,34 @@ test('the open draft can be deleted during a save, and stays deleted', async () 
   expect(onServer('drafts')).toEqual([])
 })
 
+test.each([
+  ['with its button', 'while the last words are being saved', []],
+  ['with its button', 'right after a save', []],
+  ['from the menu of its row', 'while the last words are being saved', [['Last words', ['TRASH']]]],
+  ['from the menu of its row', 'right after a save', [['Last words', ['TRASH']]]],
+])('a Gmail draft, which gets a new id with each save, can be deleted %s %s', async (how, when, left) => {
+  const { workspace, store, draft, gmail, mount, write, main, untilQueueRests } = await openWithDraft()
+  await workspace.selectEmail(draft)
+  mount()
+  write('Stored')
+  workspace.onBaselineReady()
+  write('Last words')
+  if (when === 'right after a save') {
+    await workspace.triggerSave()
+    await expect.poll(() => workspace.state.composerEmailId).not.toBe(draft.id)
+  }
+  const held = main.holdNext('upsertDraft')
+  const [row] = store.emails
+  const deleted =
+    how === 'with its button' ? workspace.onPrimaryDelete() : workspace.onBulkDelete([row?.id ?? ''])
+  await expect.poll(() => gmail.find(draft.id)).toBeUndefined()
+  held.release()
+  await deleted
+  await untilQueueRests()
+  expect(store.selectedEmailId).toBeNull()
+  expect(gmail.messages.map(({ subject, folderIds }) => [subject, folderIds])).toEqual(left)
+})
+
 /** Opens a reply whose draft is saved and cached with its conversation. */
 const openSavedAnswer = async () => {
   const opened = await openComposing()

@@ -5,7 +5,12 @@ import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { listenToNewTexts, listenToSentDrafts, markDraftSending } from '../../draft-coordination.ts'
+import {
+  isDeleting,
+  listenToNewTexts,
+  listenToSentDrafts,
+  markDraftSending,
+} from '../../draft-coordination.ts'
 import { findMovedNames, moveOpenNames } from '../../open-names.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import { isShownInDraft } from '../../thread-files.ts'
@@ -154,7 +159,13 @@ export const createDraftPushes = (context: Context) => {
       state.composerEmailId = session.emailId
       state.composerDraftId = session.draftId
     }
-    if (store.selectedEmailId === oldId) store.markSelectedById(newId, store.selectedThreadId)
+    if (!isDeleting(oldId)) {
+      // The list is read again a moment later. Until then, a deletion would miss the draft.
+      const rename = (row: EmailRow) =>
+        row.id === oldId ? { ...row, id: newId, draftId: rewire.draftId } : row
+      store.emails = store.emails.map(rename)
+      if (store.selectedEmailId === oldId) store.markSelectedById(newId, store.selectedThreadId)
+    }
     if (!rewire.isSavedElsewhere || session?.emailId !== newId) return
     // The text is newer, also when it equals an earlier one of this device.
     ownTexts = []
