@@ -39,7 +39,10 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
   const listShownIds = (): ReadonlySet<string> =>
     new Set([store.emails, ...store.threadMessagesCache.values()].flat().map(({ id }) => id))
   watch([() => store.emails, () => store.threadMessagesCache], () => {
-    if (leavingIds.size > 0) unmarkLeaving(leavingIds.difference(listShownIds()))
+    if (leavingIds.size === 0) return
+    // A conversation that is not open can be cached with messages that have left, and may return from snoozing.
+    const openThread = listOf(store.threadMessagesCache.get(store.selectedThreadId ?? ''))
+    unmarkLeaving(leavingIds.difference(new Set([...store.emails, ...openThread].map(({ id }) => id))))
   })
   const markLeaving = (ids: readonly string[]): void => {
     for (const id of ids) leavingIds.add(id)

@@ -171,6 +171,23 @@ test('the undo of a snooze brings the conversation back at once', async () => {
   await expect.poll(count).toBe(0)
 })
 
+test('a conversation that returns from snoozing can open next again', async () => {
+  const { workspace, store, gmail, sync, rowOf, subjects, snooze, clickUndo } = await openInbox()
+  const { threadId } = rowOf('Later')
+  gmail.deliver({ subject: 'New', date: Date.now() + MINUTE_MS })
+  gmail.deliver({ subject: 'Later', threadId: threadId ?? '' })
+  await sync(gmail, gmail.folderId('inbox'))
+  await workspace.selectEmail(rowOf('Later'))
+  store.syncOpenThreadDrawers([threadId ?? ''])
+  await snooze(rowOf('Later'), 60 * MINUTE_MS)
+  await expect.poll(subjects).toEqual(['New', 'Now'])
+  await clickUndo()
+  await expect.poll(subjects).toContain('Later')
+  await workspace.selectEmail(rowOf('New'))
+  await workspace.onPrimaryArchive()
+  await expect.poll(() => store.detail?.subject).toBe('Later')
+})
+
 test.each([
   ['has passed', -MINUTE_MS, 'This time has already passed. Choose a later one.'],
   ['is too far ahead', 400 * 24 * 60 * MINUTE_MS, 'This time is too far ahead. Choose one within a year.'],
