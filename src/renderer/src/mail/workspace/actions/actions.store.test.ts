@@ -202,6 +202,19 @@ test("after the last message of a conversation the next one of the folder opens,
   expect(foldersOf(answer)).toEqual(['SENT'])
 })
 
+test('under the filter “Starred” the next starred message opens, not another one of the same conversation', async () => {
+  const { workspace, store, gmail, b, deliver, sync, open, subjects } = await openFolder()
+  deliver('Re: B', 0.5, { previous: b, starred: true })
+  deliver('D', 0, { starred: true })
+  await sync(gmail, 'INBOX')
+  workspace.onFlaggedFilterChange(true)
+  await expect.poll(subjects).toBe('D Re: B')
+  await open('Re: B')
+  await expect.poll(() => store.threadMessagesCache.get(b.threadId)?.length).toBe(2)
+  await workspace.onPrimaryDelete()
+  expect(store.selection?.subject).toBe('D')
+})
+
 test('between a removed message and the next one the pane is never drawn empty', async () => {
   const { workspace, store, open } = await openFolder()
   await open('A')

@@ -76,7 +76,9 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
   /** The messages that may open next, the nearest first. */
   const listSuccessors = (skipped: ReadonlySet<string>): readonly EmailRow[] => {
     const threadId = store.selectedThreadId
-    const members = actions.threadMemberNeighbors(skipped)
+    const members = actions
+      .threadMemberNeighbors(skipped)
+      .filter(({ isStarred }) => isStarred || !store.filterFlagged)
     const rows = actions.listRowNeighbors(skipped)
     if (leftPlace?.threadId !== threadId || !leftPlace?.isSameList()) leftPlace = null
     if (threadId && members.length > 0)
