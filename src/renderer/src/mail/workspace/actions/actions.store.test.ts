@@ -642,28 +642,21 @@ test('in the trash of a Gmail or Outlook account nothing is deleted, archived or
   expect(workspace.permanentDeletePending).toBeNull()
 })
 
-test.for([
-  ['inbox', 'markSpam'],
-  ['spam', 'markNotSpam'],
-] as const)(
-  'messages that are selected while %s mail is being reported stay selected',
-  async ([folder, operation]) => {
-    const { workspace, main, a, b } = await openFolder(folder)
-    let selected = 'A and B'
+test.each(['inbox', 'spam'] as const)(
+  'messages that are selected stay selected when the spam action moves others out of the %s folder',
+  async folder => {
+    const { workspace, a, foldersOf } = await openFolder(folder)
+    let isSelected = true
     const list: Partial<MailListApi> = {
       clearSelection() {
-        selected = ''
+        isSelected = false
       },
     }
     workspace.list = list as MailListApi
-    const report = main.holdNext(operation)
-    const reported = workspace.onBulkSpam([a.id, b.id])
-    await report.answered
-    expect(selected).toBe('')
-    selected = 'C'
-    report.release()
-    await reported
-    expect(selected).toBe('C')
+    const before = foldersOf(a)
+    await workspace.onBulkSpam([a.id])
+    await expect.poll(() => foldersOf(a)).not.toEqual(before)
+    expect(isSelected).toBe(true)
   },
 )
 

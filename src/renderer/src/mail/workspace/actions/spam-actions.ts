@@ -54,11 +54,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
   ) => {
     const openSuccessor = actions.prepareSuccessor(ids)
     const removableIds = store.selectRemovableIds(ids)
-    // Start the report first: it finds only listed or selected messages.
-    const reporting = report()
-    // Many reports take seconds, and what the user selects meanwhile stays selected.
-    list.value?.clearSelection()
-    const items = await reporting
+    const items = await report()
     if (items.length === 0) return false
     offerUndo(key, items)
     const reportedIds = items.map(({ emailId }) => emailId)
@@ -93,7 +89,6 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
       return
     }
     const items = findSpam(ids)
-    list.value?.clearSelection()
     await actions.runRemoval(ids, () => store.bulkMarkNotSpam(items, source))
   }
 
