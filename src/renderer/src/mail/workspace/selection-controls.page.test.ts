@@ -44,6 +44,11 @@ test.for([
   expect(listButtons()).toBe(buttons)
 })
 
+test('the bulk pane names a single message as one', async () => {
+  showComponent(BulkActionsPane, { count: 1 })
+  await expect.element(page.getByRole('heading')).toHaveTextContent('1 message selected')
+})
+
 test.for([
   { height: 700, place: 'top: 0; left: 0', box: { top: 32, left: 8, height: 360 } },
   { height: 700, place: 'bottom: 0; right: 0', box: { bottom: 668, right: 592, height: 360 } },
