@@ -74,6 +74,7 @@ test('an all-day event that becomes timed again regains its times, unless it was
   const severalDays = { multiDay: true }
   const short = range('10T09:30', '10T10:00')
   const long = range('10T09:30', '12T08:00')
+  const evening = range('10T20:00', '11T00:00')
 
   expect(toWholeDays(short, oneDay)).toEqual(range('10', '10'))
   expect(toClockTimes(range('10', '10'), short, oneDay)).toEqual(short)
@@ -87,6 +88,10 @@ test('an all-day event that becomes timed again regains its times, unless it was
   expect(toClockTimes(range('10', '12'), long, severalDays)).toEqual(long)
   expect(toClockTimes(range('10', '12'), long, oneDay)).toEqual(range('10T09:30', '10T10:00'))
   expect(toClockTimes(range('08', '08'), short, severalDays)).toEqual(range('08T09:00', '08T09:30'))
+
+  // Midnight ends the day before.
+  expect(toWholeDays(evening, severalDays)).toEqual(range('10', '10'))
+  expect(toClockTimes(range('10', '10'), evening, severalDays)).toEqual(evening)
 })
 
 test('the listed ends begin after the start and continue past midnight', () => {

@@ -71,9 +71,14 @@ export const moveEndDay = ({ startLocal, endLocal, allDay }: TimeRange, day: str
 
 type Days = Readonly<{ multiDay: boolean }>
 
-export const toWholeDays = ({ startLocal, endLocal }: TimeRange, { multiDay }: Days): TimeRange => {
-  const firstDay = dateOf(startLocal)
-  const lastDay = multiDay ? laterOf(dateOf(endLocal), firstDay) : firstDay
+/** The day of the last minute: an evening until midnight does not reach the next day. */
+const lastDayOf = ({ endLocal, allDay }: TimeRange): string =>
+  dateOf(allDay ? endLocal : addMinutes(endLocal, -1))
+
+/** `range` can already be all-day. */
+export const toWholeDays = (range: TimeRange, { multiDay }: Days): TimeRange => {
+  const firstDay = dateOf(range.startLocal)
+  const lastDay = multiDay ? laterOf(lastDayOf(range), firstDay) : firstDay
   return { allDay: true, startLocal: `${firstDay}T${MIDNIGHT}`, endLocal: `${lastDay}T${MIDNIGHT}` }
 }
 
@@ -83,7 +88,7 @@ export const toClockTimes = (range: TimeRange, before: TimeRange | null, { multi
   const startLocal = before?.startLocal.startsWith(day) ? before.startLocal : `${day}T${MORNING}`
   const endLocal = before?.endLocal ?? ''
   // The user may have moved the event to earlier days meanwhile.
-  const isInRange = endLocal > startLocal && dateOf(endLocal) <= dateOf(range.endLocal)
+  const isInRange = before && endLocal > startLocal && lastDayOf(before) <= dateOf(range.endLocal)
   const isKept = endLocal.startsWith(day) || (multiDay && isInRange)
   return { allDay: false, startLocal, endLocal: endAfterStart(startLocal, isKept ? endLocal : '') }
 }
