@@ -185,6 +185,18 @@ test('an absence that becomes an ordinary event again returns to its calendar, u
   expect(lookAtTimeAway(`account:${OUTLOOK.id}|`)).toEqual([OUTLOOK.id, ''])
 })
 
+test.each([
+  ['2024-05-07T00:00', '2024-05-07T00:00'],
+  ['2024-05-07T01:00', '2024-05-07T01:00'],
+  ['2024-05-09T21:00', '2024-05-06T21:00'],
+])('an absence until %s that becomes an ordinary event again ends at %s', (endLocal, expected) => {
+  const card = openNewEvent()
+  selectEventType(card, 'out_of_office')
+  Object.assign(card.state.edited, { startLocal: '2024-05-06T20:00', endLocal })
+  selectEventType(card, 'default')
+  expect(card.state.edited.endLocal).toBe(expected)
+})
+
 test('an absence that becomes an ordinary event again keeps the online meeting that the user added', () => {
   const card = openNewEvent()
   const isMeetingAsked = () => {

@@ -5,7 +5,7 @@ import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import { writableCalDavCalendars } from '../caldav-calendars.ts'
 import type { EditedEvent } from '../card-state.ts'
 import { isEditForm } from '../confirm-request.ts'
-import { endWithinStartDay } from '../time-range.ts'
+import { endWithinStartDay, minutesBetween } from '../time-range.ts'
 import { type Card, isCreate, targetCalDavCalendar } from './card-mode.ts'
 
 const DATE = { weekday: 'short', month: 'short', day: 'numeric' } as const
@@ -65,7 +65,10 @@ export const selectEventType = (card: Card, eventType: 'default' | 'out_of_offic
   }
   Object.assign(state, state.targetBeforeAway, { targetBeforeAway: null })
   if (edited.summary === defaultTitle()) edited.summary = ''
-  if (!edited.allDay) edited.endLocal = endWithinStartDay(edited.startLocal, edited.endLocal)
+  const { startLocal, endLocal, allDay } = edited
+  // Absences often last for days, events seldom do. An event that only runs past midnight keeps its end.
+  if (!allDay && minutesBetween(startLocal, endLocal) >= 24 * 60)
+    edited.endLocal = endWithinStartDay(startLocal, endLocal)
 }
 
 /** A time such as "Mon, Jun 3, 9:00 AM – 5:00 PM". */
