@@ -1,11 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { presetRule } from '#shared/calendar/recurrence.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { createCardState } from '../card-state.ts'
-import { buildConfirmPayload } from '../confirm-request.ts'
+import { buildConfirmPayload, isRecurrenceChanged } from '../confirm-request.ts'
 import { calendarEventToQorcal } from '../seeds.ts'
 import type { Card } from './card-mode.ts'
 import { confirmRulesOf } from './confirm-rules.ts'
@@ -13,7 +14,8 @@ import { chosenTargetLabel, isTargetAvailable, pickTarget } from './create-targe
 import { hasUnreachableGuest, setAttendeeOptional } from './guest-rules.ts'
 import { effectiveLocation, splitLocation } from './location-field.ts'
 import { selectEventType } from './out-of-office.ts'
-import { asksScope, offeredScopes, setScope } from './scopes.ts'
+import { setRecurrence, shownRecurrence } from './recurrence-rules.ts'
+import { asksScope, chosenScope, offeredScopes, setScope } from './scopes.ts'
 import { completeTimes, seedCard } from './seeding.ts'
 import { hasWritten, isProposalEdited } from './unsaved-changes.ts'
 
@@ -269,6 +271,32 @@ test.each<[what: string, action: Partial<QorcalAction>, isForm: boolean, offered
   const state = createCardState({ ...SERIES, ...fields }, { isForm })
   const card = { state, hasNewerFeatures: () => true } as Card
   expect(asksScope(card) ? offeredScopes(card) : []).toEqual(offered)
+})
+
+test.each([
+  ['names its weekday', ['MO']],
+  ['names no weekday', undefined],
+] as const)('a recurrence rule that %s can be changed and changed back without a trace', (_what, weekdays) => {
+  const recurrenceRule = { frequency: 'weekly', interval: 1, weekdays } as const
+  const state = createCardState({ ...SERIES, recurrenceRule }, { isForm: true })
+  const card = { state, hasNewerFeatures: () => true } as Card
+  seedCard(card)
+  const offeredBefore = offeredScopes(card)
+
+  setRecurrence(card, presetRule('daily', state.edited.startLocal))
+  setScope(state, 'all')
+  setScope(state, 'following')
+  expect(chosenScope(card)).toBe('following')
+  setRecurrence(card, presetRule('weekly', state.edited.startLocal))
+
+  expect(offeredScopes(card)).toEqual(offeredBefore)
+  expect(offeredBefore).toContain(chosenScope(card))
+  expect(isRecurrenceChanged(state)).toBe(false)
+
+  // Moved to another day, the event can still repeat on its old weekday.
+  state.edited.startLocal = '2024-05-07T10:00'
+  setRecurrence(card, presetRule('weekly', '2024-05-06'))
+  expect(shownRecurrence(card)).toMatchObject({ weekdays: ['MO'] })
 })
 
 test.each<[what: string, action: Partial<QorcalAction>, typed: string, isRefused: boolean]>([

@@ -1,6 +1,6 @@
 // Rules for how the event of a card repeats.
 
-import { type RuleProblem, ruleProblem, weekdayCodeForDate } from '#shared/calendar/recurrence.ts'
+import { type RuleProblem, ruleProblem, sameRule, weekdayCodeForDate } from '#shared/calendar/recurrence.ts'
 import type { RecurrenceRule } from '#shared/types/calendar-event.ts'
 import type { EditedEvent } from '../card-state.ts'
 import { isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
@@ -15,17 +15,24 @@ export const offersRecurrence = (card: Card): boolean =>
 export const shownRecurrence = ({ state }: Card): EditedEvent['recurrence'] => {
   const { recurrence, startLocal } = state.edited
   if (recurrence === undefined) return isKnownSingle(state) ? null : undefined
-  // Some providers omit the weekday when it is that of the first occurrence.
-  return recurrence?.frequency === 'weekly' && !recurrence.weekdays?.length
-    ? { ...recurrence, weekdays: [weekdayCodeForDate(startLocal)] }
-    : recurrence
+  return recurrence && completeWeekday(recurrence, startLocal)
 }
+
+/** Some providers omit the weekday when it is that of the first occurrence. */
+const completeWeekday = (rule: RecurrenceRule, startLocal: string): RecurrenceRule =>
+  rule.frequency === 'weekly' && !rule.weekdays?.length
+    ? { ...rule, weekdays: [weekdayCodeForDate(startLocal)] }
+    : rule
 
 const isKnownSingle = ({ action }: Card['state']): boolean => action?.recurring === false
 
-/** Sets the rule. "Does not repeat" is not sent for an event that never did. */
-export const setRecurrence = ({ state }: Card, rule: RecurrenceRule | null): void =>
-  void Object.assign(state.edited, { recurrence: rule ?? (isKnownSingle(state) ? undefined : null) })
+/** Sets the rule. The event's own rule, or "does not repeat" for an event that never did, is no change. */
+export const setRecurrence = ({ state }: Card, rule: RecurrenceRule | null): void => {
+  const { edited, baseline } = state
+  const own = baseline.recurrence
+  const isOwn = own && sameRule(rule, completeWeekday(own, edited.startLocal))
+  edited.recurrence = isOwn ? own : (rule ?? (isKnownSingle(state) ? undefined : null))
+}
 
 /**
  * Adapts a rule that the user has chosen when the event moves. The calendar's own rule stays, since only one

@@ -80,13 +80,15 @@ export const setScope = (
 }
 
 /**
- * The scope to use. A new recurrence rule cannot apply to one occurrence only, so the smallest possible scope is used
- * then.
+ * The scope to use. A new recurrence rule cannot apply to one occurrence only, and in a form only a new rule can apply
+ * to the following ones. When the chosen scope is no longer offered for that reason, the smallest possible one is used.
  */
 export const chosenScope = (card: Card): RecurringScope => {
-  const { scope } = card.state
+  const { state } = card
+  const { scope } = state
   const offered = offeredScopes(card)
-  return isRecurrenceChanged(card.state) && !offered.includes(scope) ? (offered[0] ?? scope) : scope
+  const dependsOnRule = isRecurrenceChanged(state) || (isEditForm(state) && scope === 'following')
+  return dependsOnRule && !offered.includes(scope) ? (offered[0] ?? scope) : scope
 }
 
 /** Undefined where no scope is asked for. */
