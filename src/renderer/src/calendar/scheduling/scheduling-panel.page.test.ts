@@ -87,6 +87,7 @@ const showPanel = async ({
   cohostV2 = true,
   others = [],
   bookings = [],
+  schedules = [HOURS, EVENINGS],
   untilSaved = Promise.resolve(),
 }: Readonly<{
   accounts?: readonly Account[]
@@ -94,6 +95,7 @@ const showPanel = async ({
   cohostV2?: boolean
   others?: readonly SchedulingCohostingItem[]
   bookings?: readonly SchedulingBooking[]
+  schedules?: readonly SchedulingSchedule[]
   untilSaved?: Promise<void>
 }> = {}) => {
   const created: unknown[] = []
@@ -114,7 +116,7 @@ const showPanel = async ({
         invited.push(email)
         return { success: false, error: { message: '', code: 'scheduling_invite_ineligible' } }
       },
-      listSchedulingSchedules: async () => ok([HOURS, EVENINGS]),
+      listSchedulingSchedules: async () => ok(schedules),
       listSchedulingBookings: async () => ok(booked),
       listSchedulingCohosting: async () => ok(listed),
       listSchedulingVideoProviders: async () => ok([]),
@@ -211,6 +213,37 @@ test('a booking moves to the past ones once its meeting is over', async () => {
   await expect.element(page.getByRole('heading', { name: 'Coming up' })).toBeVisible()
   useCalendar().now += 3 * HOUR_MS
   await expect.element(page.getByRole('heading', { name: 'Past' })).toBeVisible()
+})
+
+test('each page begins at its top, however far the one before was scrolled', async () => {
+  const hour = { startTime: '2037-03-01T09:00:00Z', endTime: '2037-03-01T10:00:00Z', answers: {} }
+  const booking = { eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed', ...hour }
+  const days = Array.from({ length: 20 }, (_, index) => `2037-03-${10 + index}`)
+  await showPanel({
+    bookings: days.map(id => ({ id, ...booking }) as SchedulingBooking),
+    schedules: [{ ...HOURS, dateOverrides: days.map(date => ({ date, available: false, windows: [] })) }],
+  })
+  await page.getByRole('tab', { name: 'Hours' }).click()
+  saveButton.element().scrollIntoView()
+  await page.getByRole('tab', { name: /Bookings/ }).click()
+  await expect.element(page.getByRole('heading', { name: 'Coming up' })).toBeInViewport()
+})
+
+test('deleting the default schedule is refused with the reason', async () => {
+  await showPanel()
+  await page.getByRole('tab', { name: 'Hours' }).click()
+  const deletion = { name: 'Delete this schedule' }
+  await page.getByRole('button', deletion).click()
+  await page.getByRole('alertdialog').getByRole('button', deletion).click()
+  await expect.element(page.getByText(/Make another one the default first/)).toBeVisible()
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+})
+
+test('a single schedule cannot be deleted', async () => {
+  await showPanel({ schedules: [EVENINGS] })
+  await page.getByRole('tab', { name: 'Hours' }).click()
+  await expect.element(page.getByRole('button', { name: 'Make it the default' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Delete this schedule' })).not.toBeInTheDocument()
 })
 
 test('a question has the focus until it is answered, even if it replaces another', async () => {
