@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { toEventTypeDraft } from './event-type-draft.ts'
 import { useEventTypeEditor } from './event-type-editor.ts'
+import { addQuestion, setQuestionType } from './form-choices.ts'
 import { slugFromName } from './slug.ts'
 
 const openNewLink = () => {
@@ -54,6 +55,13 @@ test('only changes by the user count as unsaved', () => {
   expect(editor.isDirty).toBe(true)
   editor.draft.customQuestions.pop()
   expect(editor.isDirty).toBe(false)
+
+  addQuestion(editor.draft.customQuestions)
+  editor.markPristine()
+  for (const type of ['select', 'text'] as const) {
+    for (const question of editor.draft.customQuestions) setQuestionType(question, type)
+    expect(editor.isDirty).toBe(type === 'select')
+  }
 })
 
 test('the draft is kept while the user creates a schedule for it, and can return with that schedule', () => {

@@ -79,8 +79,10 @@ export const addQuestion = (questions: QuestionDraft[], nowMs = Date.now()): voi
   questions.push({ id, label: '', type: 'text', required: false })
 }
 
-/** Changes the type of a question. Its options are kept, in case the user changes the type back. */
+/** Changes the type of a question. Options with text are kept, in case the user changes the type back. */
 export const setQuestionType = (question: QuestionDraft, type: SchedulingQuestionType): void => {
   question.type = type
+  const hasOptions = question.options?.some(option => option.trim() !== '')
+  if (type !== 'select' && !hasOptions) delete question.options
   if (type === 'select' && !question.options?.length) question.options = ['']
 }
