@@ -276,7 +276,7 @@ test.each<[what: string, action: Partial<QorcalAction>, isForm: boolean, offered
 test.each([
   ['names its weekday', ['MO']],
   ['names no weekday', undefined],
-] as const)('a recurrence rule that %s can be changed and changed back without a trace', (_what, weekdays) => {
+] as const)('a rule that %s can be changed and changed back without a trace', (_what, weekdays) => {
   const recurrenceRule = { frequency: 'weekly', interval: 1, weekdays } as const
   const state = createCardState({ ...SERIES, recurrenceRule }, { isForm: true })
   const card = { state, hasNewerFeatures: () => true } as Card
