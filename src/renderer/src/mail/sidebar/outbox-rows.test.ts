@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { LARGER_THAN_SERVER_TAKES } from '#shared/mail/limits.ts'
 import { formatRecipientRefusal } from '#shared/mail/refused-recipients.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { buildOutboxSections, describeStatus } from './outbox-rows.ts'
@@ -25,6 +26,13 @@ test.each<[string, string, string, RegExp, string?]>([
   ],
   ['asks for a file that has gone', 'attachment_unavailable', 'gone', /Attach it again/],
   ['tells that its password was refused', 'needs_reauth', 'refused', /password/],
+  [
+    'is larger than its mail server takes',
+    'provider_rejected',
+    LARGER_THAN_SERVER_TAKES,
+    /larger than the mail server/,
+    'imap-ada',
+  ],
 ])('a message that was not sent %s', (_, lastErrorCode, lastError, text, accountId = 'ada') => {
   const send: OutboxEntry = {
     id: 'op',

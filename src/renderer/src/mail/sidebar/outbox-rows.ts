@@ -2,12 +2,14 @@
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { IconName } from '#renderer/core/icons.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { providerOfWaitError } from '#shared/mail/provider-wait.ts'
 import { parseRecipientRefusal } from '#shared/mail/refused-recipients.ts'
 import type { OpType } from '#shared/types/op-kinds.ts'
 import type { OpStatus, OutboxEntry } from '#shared/types/op-queue.ts'
 import { providerDisplayName } from '../account-rules.ts'
 import { uncertainSendKey } from '../uncertain-send.ts'
+import { describeOwnRefusal } from '../workspace/queue/send-failure-text.ts'
 
 type Members = readonly [OutboxEntry, ...OutboxEntry[]]
 
@@ -123,11 +125,12 @@ const buildRow = (members: Members): OutboxRow => {
 }
 
 const describeFailure = (entry: OutboxEntry): string => {
-  const { accountId, lastError, lastErrorCode, fromIdentitySource, subject = '' } = entry
+  const { accountId, opType, lastError, lastErrorCode, fromIdentitySource, subject = '' } = entry
   const { t } = i18n.global
   const recipients = parseRecipientRefusal(lastError)
   if (recipients) return t('mail.toast.recipientsRefused', { subject, recipients })
-  switch (lastErrorCode ?? '') {
+  const code = lastErrorCode ?? ''
+  switch (code) {
     case 'unauthorized_from_identity':
       if (fromIdentitySource === 'group') return t('mail.outbox.errorGroupSendAsGrant')
       if (fromIdentitySource === 'shared') return t('mail.outbox.errorUseOwnerAccount')
@@ -143,7 +146,10 @@ const describeFailure = (entry: OutboxEntry): string => {
       return t('mail.toast.attachmentUnavailable')
     case 'needs_reauth':
       return t('settings.accounts.imapConnect.authRetryTitle')
-    default:
-      return t('mail.outbox.statusFailed')
+    default: {
+      const isOwnSend = opType === 'send' && isImapAccountId(accountId)
+      const refusal = isOwnSend ? describeOwnRefusal({ code, message: lastError ?? '' }, subject, t) : null
+      return refusal?.subtext ?? t('mail.outbox.statusFailed')
+    }
   }
 }

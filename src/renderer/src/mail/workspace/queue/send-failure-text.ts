@@ -87,8 +87,8 @@ const describeByCode = (
 }
 
 /** Describes failures of IMAP accounts, whose mail is sent by this device with error messages for the log. */
-const describeOwnRefusal = (
-  { code, message }: SendFailure,
+export const describeOwnRefusal = (
+  { code, message }: Pick<SendFailure, 'code' | 'message'>,
   subject: string,
   t: Translate,
 ): FailureText | null => {
