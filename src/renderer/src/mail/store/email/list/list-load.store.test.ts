@@ -150,7 +150,7 @@ test('all accounts: the mail of an account that another device has removed leave
   await expect.poll(shownIds).toEqual([])
 })
 
-test('a failed refresh names the provider that has trouble, if it is the viewed account’s', async () => {
+test('the notice of a failed refresh replaces the last one, and names the provider that has trouble, if it is the viewed account’s', async () => {
   const { main, store, folder } = await openList()
   vi.stubGlobal('navigator', { onLine: true })
   main.intercept('updateFolder', () => failureOf('HTTP_503'))
@@ -162,7 +162,7 @@ test('a failed refresh names the provider that has trouble, if it is the viewed 
   ] as const) {
     main.push('onProviderHealthChanged', { degraded: [{ ...outage, accountId }] })
     await store.refreshList()
-    expect(main.toastTexts()[0]).toMatch(text)
+    expect(main.toastTexts()).toEqual([expect.stringMatching(text)])
   }
 
   // In the view of all accounts the trouble of a removed account does not count either.

@@ -3,6 +3,7 @@
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { describeProviderDegraded, useProviderHealth } from '../../../provider-health.ts'
 import type { accountScope } from '../accounts/account-scope.ts'
@@ -21,6 +22,8 @@ export const listRefresh = (
 ) => {
   const { state, internal, user, roster, mail, actions } = store
 
+  let failureToast = ''
+
   const notifyRefreshFailed = (aggregate: boolean): void => {
     const offline = !navigator.onLine
     // Named explicitly: the known outages can include those of an account that was removed.
@@ -32,7 +35,9 @@ export const listRefresh = (
     const onlineKey = providerLine ? 'mail.providerHealth.degradedUpdatedAt' : 'mail.list.refreshFailed'
     const key = offline ? 'mail.list.refreshOffline' : onlineKey
     const text = providerLine ?? i18n.global.t(key)
-    user.showToast({ tone: 'warn', text, logKey: key })
+    // One for each try would push out others, such as one that offers an undo.
+    dismissToast(failureToast)
+    failureToast = user.showToast({ tone: 'warn', text, logKey: key })
     track('mail_refresh_failed', { aggregate, offline, provider_degraded: providerLine !== null })
   }
 
