@@ -173,7 +173,9 @@ test('a screen reader announces that a draft is not saved, but not every success
   await expect.element(page.getByRole('alert').filter({ hasText: 'Not saved' })).toBeVisible()
 })
 
-test('a message that is being written can be deleted, but neither archived nor moved out of Drafts', async () => {
+test('a message that is being written can be deleted, but neither archived, snoozed nor moved out of Drafts', async () => {
+  applyConfirmed({ snoozeEffective: true })
+  onTestFinished(() => applyConfirmed({ snoozeEffective: false }))
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }) } })
   showWorkspace()
@@ -184,7 +186,7 @@ test('a message that is being written can be deleted, but neither archived nor m
   // As its first save does.
   store.markSelected(exampleEmail('draft', 0, { accountId: account.id, isDraft: true }))
   await expect.element(button('Delete')).toBeEnabled()
-  for (const name of ['Archive', 'Move']) await expect.element(button(name)).toBeDisabled()
+  for (const name of ['Archive', 'Snooze', 'Move']) await expect.element(button(name)).toBeDisabled()
 })
 
 test('the form for a meeting stays open when another window requests a new message', async () => {
