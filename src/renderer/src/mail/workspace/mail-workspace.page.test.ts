@@ -77,6 +77,24 @@ test('a narrow window shows the folders or the assistant, and brings back only w
   await expectColumns()
 })
 
+test('the buttons for the selection stay above the list when the window becomes too narrow for wide folders', async () => {
+  const [width, height] = [innerWidth, innerHeight]
+  onTestFinished(() => page.viewport(width, height))
+  localStorage.setItem('vedovud.mail.sidebarWidth', '360')
+  onTestFinished(() => localStorage.removeItem('vedovud.mail.sidebarWidth'))
+  await resizeWindow(1500)
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [] }) } })
+  showWorkspace()
+  const leftOf = (selector: string) =>
+    document.querySelector(selector)?.getBoundingClientRect().left ?? Number.NaN
+  const readDistance = () => leftOf('.toolbar-start + *') - leftOf('.list')
+  const distance = readDistance()
+  const listStart = leftOf('.list')
+  await resizeWindow(900)
+  await expect.poll(() => leftOf('.list')).toBeLessThan(listStart)
+  await expect.poll(readDistance).toBe(distance)
+})
+
 test('text that is typed while the first composer loads runs no shortcut but is written there, and shortcuts work afterwards', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
