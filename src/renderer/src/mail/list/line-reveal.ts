@@ -44,6 +44,14 @@ export const useLineReveal = (
     list.state.openThreads.has(row.key) &&
     cachedMembers(row, list.conversations.value).length === 0
 
+  /** The first message of a conversation comes into view together with the row of that conversation. */
+  const withOwnRow = (line: EntryRow): Readonly<{ start: number; size: number }> => {
+    const { lines } = layout.value
+    const above = lines[lines.indexOf(line) - 1]
+    if (!line.entry.isThreadMember || !above || above.entry.isThreadMember) return line
+    return { start: above.start, size: line.start + line.size - above.start }
+  }
+
   const startReveal = (findTarget: () => EntryRow | undefined): void => {
     stopReveal()
     if (!region.value) return
@@ -53,7 +61,7 @@ export const useLineReveal = (
     const tick = (): void => {
       const target = findTarget()
       stable = target && isSettled(target) && !awaitsMembers(target) ? stable + 1 : 0
-      if (target && stable === 0) listWindow.scrollRowIntoView(target)
+      if (target && stable === 0) listWindow.scrollRowIntoView(withOwnRow(target))
       if (target && stable >= STABLE_FRAMES) onRevealed(target)
       else if (performance.now() <= deadline) frame = requestAnimationFrame(tick)
       else {

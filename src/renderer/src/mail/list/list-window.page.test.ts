@@ -236,6 +236,15 @@ test('a message that opens inside its conversation is in view, and the arrow key
   await expect.poll(() => document.activeElement?.getAttribute('data-line-key')).toBe('member:m51')
 })
 
+test('the first message of a conversation comes into view together with the row of that conversation', async () => {
+  const { api, places, scrollTo } = await showExampleList(createFolder(300))
+  api.openThread('t0')
+  await expect.poll(() => places()[1]?.key).toBe('member:m0')
+  await scrollTo(1000)
+  api.scrollEmailIntoView('m0', 't0')
+  await expect.poll(() => places()[0]).toEqual({ key: 'row:t0', top: 28 })
+})
+
 test('the keyboard keeps its place in the list through scrolling, a jump and the loss of its line', async () => {
   const { region, places, scrollTo, settle, store } = await showExampleList(createFolder(10_000))
   const focusedKey = () => document.activeElement?.getAttribute('data-line-key')
