@@ -158,6 +158,18 @@ test('a user at the end of the list sees older mail once a failed load has broug
   await expect.poll(() => events).toEqual(['load-more scroll', 'load-more scroll'])
 })
 
+test('a short list asks again for older mail when some has come to its folder after an empty answer', async () => {
+  const folder = createFolder(5)
+  const { events, lines, settle, store } = await showExampleList(folder)
+  store.listHasMore = true
+  await expect.poll(() => store.listHasMore).toBe(false)
+  await settle()
+  folder.push(...createFolder(12).slice(5))
+  store.listHasMore = true
+  await expect.poll(() => lines().length).toBe(9)
+  expect(events).toEqual(['load-more scroll', 'load-more scroll'])
+})
+
 test('older mail that is due once the servers answer pushes no line out of view', async () => {
   const { places, scrollTo, settle, store, server } = await showExampleList(createFolder(900))
   while (store.windowHeadGap === 0) await store.loadMoreEmails('scroll')

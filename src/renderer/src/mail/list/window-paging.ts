@@ -67,6 +67,13 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
       lastRequest = ''
     },
   )
+  // Older mail can come to a folder that had none, such as from another provider.
+  watch(
+    () => props.hasMore,
+    () => {
+      lastRequest = ''
+    },
+  )
   // Runs not only on scrolling: a page that does not fill the view must be followed by the next.
   watch(
     [renderedRange, layout, () => store.windowLaneBusy, () => props.loadingMore, () => props.hasMore],
