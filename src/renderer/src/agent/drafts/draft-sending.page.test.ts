@@ -250,6 +250,16 @@ test('a sent draft removes the saved one, and its file says when it was sent', a
   expect(sent).toHaveLength(1)
 })
 
+test.for(['discardDraft', 'send'] as const)(
+  'a draft that the agent writes again with the same text is open again after %s',
+  async end => {
+    const { card, project, openAgain } = await openCard()
+    await card[end]()
+    project.text = FILE
+    expect(openAgain().end).toBeNull()
+  },
+)
+
 test('a draft is not sent if the accepted suggestion contains a recipient without an address', async () => {
   const { card, sent } = await openCard()
   let hasOpenName = false

@@ -11,6 +11,7 @@ import type { AgentDraftParams, DraftCardContext, WriteBack } from './card-conte
 import {
   digestText,
   markUnquoted,
+  readVedovudTerminalContent,
   writeVedovudDraftBinding,
   writeVedovudTerminalContent,
 } from './draft-binding.ts'
@@ -133,7 +134,12 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
       // Replaces an earlier failed save, which holds up messages to the agent and can no longer be repeated.
       if (isEnd) trackDraftSave(projectId, path, saving)
       const failure = await saving
-      if (failure === null) return
+      if (failure === null) {
+        // Once the project has this text, only the agent can bring the earlier one back, as a new draft.
+        const present = isEnd ? await readPresentText() : null
+        if (present !== null) readVedovudTerminalContent(scope, present)
+        return
+      }
       if (throwOnError) throw new Error(failure)
       if (!isSameUser()) return
       const logKey = 'agent.vedovud.fileNotUpdated'
