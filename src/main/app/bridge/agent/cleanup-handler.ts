@@ -17,6 +17,9 @@ import { answerAgent } from './answer-agent.ts'
 
 const log = taggedLog('[AgentHome]')
 
+/** Archiving from here would bring back what was deleted, or move what the user has written. */
+const SETTLED_FOLDERS = ['archive', 'trash', 'spam', 'sent', 'drafts'] as const
+
 export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: MailService }>) => {
   const mailbox = mailService.context
 
@@ -51,10 +54,11 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     const { emailId, folderIds } = await locate(messageId, target).catch(error => {
       throw isSettledAsGone(error) ? new Error('email_not_found') : error
     })
-    const sourceFolder = findFolderIdByKey(mailbox, account.id, 'inbox') ?? folderIds[0]
+    const inbox = findFolderIdByKey(mailbox, account.id, 'inbox')
+    const sourceFolder = folderIds.find(id => id === inbox) ?? folderIds[0] ?? inbox
     if (!sourceFolder) throw new Error('no_source_folder')
-    // Archiving would remove the message from the folder in which the user has filed it, or bring back a deleted one.
-    if (folderIds.length > 0 && !folderIds.includes(sourceFolder)) return
+    const settledFolders = SETTLED_FOLDERS.map(key => findFolderIdByKey(mailbox, account.id, key))
+    if (sourceFolder !== inbox && folderIds.some(id => settledFolders.includes(id))) return
     if (await isLeaving({ emailId, accountId: account.id, folderId: sourceFolder })) return
     await archiveViaOps(mailbox, { emailId, ...target, sourceFolder, todoId: filledText(todoId) })
   }

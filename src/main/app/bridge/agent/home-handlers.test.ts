@@ -154,11 +154,13 @@ test.each(['first', 'last'])(
   },
 )
 
-test('a clean-up ignores mail that the user has already moved away', async () => {
+test("a clean-up archives mail from the user's own folders, but none that was deleted, archived or written by the user", async () => {
   const { handlers, queued, mail, mailbox, stores } = await openToDos()
   const outlook = mail.of('outlook')
   const own = outlook.folders.find(({ wellKnownName }) => !wellKnownName)?.id ?? expect.fail()
-  const usual = (['trash', 'trash', 'spam', 'archive'] as const).map(key => outlook.folderId(key))
+  const usual = (['trash', 'trash', 'spam', 'archive', 'sent', 'drafts'] as const).map(key =>
+    outlook.folderId(key),
+  )
   const items = [...usual, own].map(folderId => ({
     accountEmail: outlook.owner.address,
     messageId: outlook.deliver({ folderIds: [folderId] }).id,
@@ -173,7 +175,7 @@ test('a clean-up ignores mail that the user has already moved away', async () =>
   expect(await cleanUp()).toEqual({ failed: [] })
   // Now the messages are cached.
   expect(await cleanUp()).toEqual({ failed: [] })
-  expect(queued()).toEqual([])
+  expect(queued()).toEqual([items.at(-1)?.messageId])
 })
 
 test('a clean-up archives no mail that is just being deleted', async () => {
