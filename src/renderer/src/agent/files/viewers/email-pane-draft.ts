@@ -22,6 +22,7 @@ import {
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { useOpenDrafts } from '../../drafts/open-drafts.ts'
@@ -51,6 +52,7 @@ export const useAnswerDraft = (
   { mode, origin }: EmailAnswer,
   composer: Readonly<Ref<Composer | null>>,
   isSending: Readonly<Ref<boolean>>,
+  accounts: Readonly<Ref<readonly Account[]>>,
 ) => {
   const mail = useMail()
   const openDrafts = useOpenDrafts()
@@ -69,6 +71,9 @@ export const useAnswerDraft = (
       ...snapshot,
       mode,
       originMail: origin,
+      groupEmail: accounts.value
+        .find(({ id }) => id === origin.accountId)
+        ?.groups?.find(({ id }) => id === origin.groupId)?.email,
       signatures: signatureStore.loaded ? signatureStore.signatures.map(({ content }) => content) : undefined,
     })
 

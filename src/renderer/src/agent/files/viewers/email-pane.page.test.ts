@@ -9,6 +9,7 @@ import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { SendCheckResult } from '#shared/send-check/result.ts'
+import type { Account } from '#shared/types/account.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -44,7 +45,7 @@ const signatureOf = (content: string): Signature => ({
 })
 
 /** Opens the dialog in which a docked agent shows an e-mail. A test can replace the answers of `reads` and `saves`. */
-const openDialog = async (signature?: string) => {
+const openDialog = async (signature?: string, connected: Account = GMAIL) => {
   const saves: ComposeEmailData[] = []
   const sent: ComposeEmailData[] = []
   const reads: string[] = []
@@ -60,7 +61,7 @@ const openDialog = async (signature?: string) => {
   const { push, wouldQuitLoseWords } = openPageBridge({
     sendCheck: { review: () => answers.review?.() ?? { success: false, error: { message: 'Off' } } },
     mail: {
-      listAccounts: () => ({ success: true, data: [GMAIL] }),
+      listAccounts: () => ({ success: true, data: [connected] }),
       listSignatures: () => ({
         success: true,
         data: {
@@ -178,6 +179,29 @@ test('an answer that begins inside the signature is kept', async () => {
     await expect.element(editor).not.toBeInTheDocument()
     expect(saves.map(({ body }) => body.includes('Sunday works.'))).toEqual(text ? [true] : [])
   }
+})
+
+test('an answer to a group whose text was deleted again does not become a draft', async () => {
+  const group = { id: 'group', displayName: 'Team', email: 'team@mail.test', unreadCount: 0 }
+  const alias = 'studio@mail.test'
+  const outlook = exampleAccount('outlook', [])
+  const sendAs = [outlook.email, alias].map(address => ({
+    address,
+    displayName: 'Ada',
+    source: 'alias' as const,
+    verified: true,
+  }))
+  const account = { ...outlook, groups: [group], sendAs, preferredFromAddress: alias }
+  const { open, saves, answers } = await openDialog(undefined, account)
+  const post = { ...emailOf('m1'), accountId: account.id, groupId: group.id, threadId: 'thread' }
+  answers.read = () => ({ success: true, data: post })
+  open('m1', account.id)
+  await answer('Yes')
+  await expect.element(dialog.getByText(group.email)).toBeVisible()
+  await userEvent.keyboard('{Backspace>3/}')
+  await button('Save draft and close').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(saves).toEqual([])
 })
 
 const saveAnswerToMira = async () => {
