@@ -124,6 +124,14 @@ test('an agent is found while the user types, and the prompt is sent once its ch
   expect(composer.getPrefillState()).toBe('empty')
 })
 
+test('an agent is also found in a text that begins with a slash, but names no skill', async () => {
+  await open()
+  await press('/')
+  await expect.element(option(/^New/)).toBeVisible()
+  await press('reports/june is wrong @')
+  await expect.element(option(/^Desk/)).toBeVisible()
+})
+
 test('a prompt for a missing recipient keeps its text, and a removed recipient receives nothing', async () => {
   const { composer, given } = await open()
   await press('news #des')
