@@ -102,7 +102,7 @@ test('a refused rating is reverted, and its form closes', async () => {
   expect(toastTexts()).toEqual(['Your rating could not be sent. Try again.'])
 })
 
-test('the entered reasons return to the form until the server has accepted them', async () => {
+test('the entered reasons return to the form until the server has accepted them or the user cancels', async () => {
   const { ratings, answer } = await showActions()
   const comment = page.getByRole('textbox')
   const isSettled = () => expect.element(button('Bad answer')).toHaveAttribute('aria-disabled', 'false')
@@ -123,10 +123,19 @@ test('the entered reasons return to the form until the server has accepted them'
   answer(true)
   await isSettled()
 
-  await button('Bad answer').click()
+  const rateAgain = async () => {
+    await button('Bad answer').click()
+    answer(true)
+    await isSettled()
+    await button('Bad answer').click()
+  }
+  await rateAgain()
+  await expect.element(comment).toHaveValue('')
+  await comment.fill('Wrong Ada')
+  await button('Cancel').click()
   answer(true)
   await isSettled()
-  await button('Bad answer').click()
+  await rateAgain()
   await expect.element(comment).toHaveValue('')
 })
 
