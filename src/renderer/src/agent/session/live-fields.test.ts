@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { createLiveFields } from './live-fields.ts'
 import { createConversation } from './state.ts'
 
-test('an incomplete report about the start of the sandbox can still be shown', () => {
+const openFields = () => {
   const conversation = createConversation()
-  const { applyProjectEvent } = createLiveFields(conversation)
+  const { applyProjectEvent, reset } = createLiveFields(conversation)
   const report = (boot: unknown) =>
     applyProjectEvent({
       kind: 'project-event',
@@ -12,6 +12,11 @@ test('an incomplete report about the start of the sandbox can still be shown', (
       eventType: 'project_field',
       payload: { field_name: 'session_state.qev_boot', field_value: boot },
     })
+  return { conversation, report, reset }
+}
+
+test('an incomplete report about the start of the sandbox can still be shown', () => {
+  const { conversation, report } = openFields()
   report({ ask_id: 'a', phases: [null, { id: 'load_skills', started_at_ms: 'soon' }], completed_at_ms: null })
   const boot = { ask_id: 'a', mode: '', phases: [{ id: 'load_skills', status: '' }] }
   expect(conversation.state.boot).toStrictEqual(boot)
@@ -19,4 +24,11 @@ test('an incomplete report about the start of the sandbox can still be shown', (
   expect(conversation.state.boot).toStrictEqual(boot)
   report({})
   expect(conversation.state.boot?.phases).toEqual([])
+})
+
+test('the start of the sandbox shows only with the message that needed it', () => {
+  const { conversation, report, reset } = openFields()
+  report({ ask_id: 'a', phases: [], completed_at_ms: 1 })
+  reset()
+  expect(conversation.state.boot).toBeNull()
 })

@@ -54,8 +54,7 @@ export const createLiveFields = ({ state }: Conversation) => {
       texts.dispose()
       fields = {}
       state.liveDeck = null
-      // No further progress would be reported.
-      if (!state.boot?.completed_at_ms) state.boot = null
+      state.boot = null
     },
   }
 }
