@@ -17,6 +17,7 @@ import type { ChatViewProps } from '../chat-context.ts'
 import { useRuleChat } from './rule-chat.ts'
 
 const COMMIT = 'POST /api/inbox-brain/email-skill/rules/commit'
+const RECEIPT = 'GET /api/inbox-brain/email-skill/rules/receipts/{requestId}'
 const AUTO_EXECUTE = 'POST /api/inbox-brain/email-skill/{slug}/auto-execute'
 
 const openWorld = async () => {
@@ -287,6 +288,35 @@ test('after a failure to save the condition, the next attempt saves only the con
     slug: target.slug,
     triggerSummary: 'bills',
   })
+})
+
+test('a refused rule is saved once it was changed, even if no receipts can be read', async () => {
+  const { openView, backend } = await openWorld()
+  const { choose, conversation } = await openView({ seed: SEED })
+  backend.faults.plan(COMMIT, { answer: json({}, 400) })
+  backend.faults.plan(RECEIPT, { answer: json({}, 500) }, 5)
+  expect(await choose('save')).toBe('error')
+  conversation.send('rule Archive every letter about ships')
+  await conversation.untilIdle()
+  expect(await choose('save')).toBe('saved_on_demand')
+})
+
+test('a change that was not saved does not count as saved because an earlier one had stopped the rule', async () => {
+  const { openView, target, backend, window } = await openWorld()
+  const { choose, rule, conversation } = await openView({ seed: buildEmailRuleEditSeed(target) })
+  const stopRule = window.brain.intercept('commitRule', () => ({
+    success: true,
+    data: { kind: 'enable_failed', slug: target.slug, revision: '2' },
+  }))
+  backend.faults.plan(AUTO_EXECUTE, { answer: json({}, 500) }, 5)
+  await choose('save')
+  expect(rule.problem).toBe('enable_failed')
+  stopRule()
+  backend.faults.plan(COMMIT, { answer: json({}, 400) })
+  conversation.send('rule Archive every letter about ships')
+  await conversation.untilIdle()
+  await choose('save')
+  expect(rule.problem).toBe('error')
 })
 
 test("a rule keeps its condition if the agent's proposal has none", async () => {

@@ -163,6 +163,8 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
       case 'conflict':
         return 'conflict'
       case 'rejected':
+        // Nothing is left to find out about this request. An earlier one may still be open.
+        if (!params.pendingRequestId) rememberPendingCommit(scope(), null)
         return 'error'
     }
   }

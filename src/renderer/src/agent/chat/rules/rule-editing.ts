@@ -43,12 +43,14 @@ export const useRuleEditing = (conversation: Conversation) => {
   const saving = ref(false)
   const failed = ref(false)
   const refusal = ref<'conflict' | 'gone' | null>(null)
+  /** The last save has succeeded, but the rule no longer runs automatically. */
+  const isDisabled = ref(false)
   /** Null to keep the rule's current mode. */
   const runModeToRestore = ref<RuleRunMode | null>(null)
 
   // --- The current state of the rule
   const reset = (): void => {
-    for (const flag of [ready, saved, failed]) flag.value = false
+    for (const flag of [ready, saved, failed, isDisabled]) flag.value = false
     for (const text of [savedBody, savedWhen, savedRevision]) text.value = null
     savedName.value = target.value?.name ?? ''
     pending.value = null
@@ -146,6 +148,7 @@ export const useRuleEditing = (conversation: Conversation) => {
       case 'enable_failed':
         savedRevision.value = outcome.revision
         runModeToRestore.value = 'auto_execute'
+        isDisabled.value = true
         return false
       case 'conflict':
       case 'gone':
@@ -195,7 +198,7 @@ export const useRuleEditing = (conversation: Conversation) => {
     problem: computed((): RuleEditProblem | null => {
       if (refusal.value || !failed.value) return refusal.value
       if (!ready.value) return pending.value ? 'conflict' : 'unread'
-      return runModeToRestore.value ? 'enable_failed' : 'error'
+      return isDisabled.value ? 'enable_failed' : 'error'
     }),
     readAgain: (): void => void readings.value++,
 
@@ -205,6 +208,7 @@ export const useRuleEditing = (conversation: Conversation) => {
       if (!rule || !change?.body || !dirty.value || saving.value || !canSave()) return true
       saving.value = true
       failed.value = false
+      isDisabled.value = false
       refusal.value = null
       try {
         const revision = rule.source === 'email' && savedRevision.value
