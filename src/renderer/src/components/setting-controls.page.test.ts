@@ -41,6 +41,18 @@ test('a switch is labelled by its row, and moves once its host has accepted the 
   expect([alone?.hasAttribute('aria-label'), alone?.hasAttribute('title')]).toEqual([false, false])
 })
 
+test('the focus ring stands clear of a control that is filled with its colour', async () => {
+  showComponent(() => [
+    h(SettingToggle, { modelValue: true, label: 'On' }),
+    h('input', { type: 'checkbox', class: 'checkbox', checked: true }),
+  ])
+  for (const control of [page.getByRole('switch'), page.getByRole('checkbox')]) {
+    await userEvent.tab()
+    await expect.element(control).toHaveFocus()
+    expect(Number.parseFloat(getComputedStyle(control.element()).outlineOffset)).toBeGreaterThan(0)
+  }
+})
+
 const useHighContrast = async () => {
   const prefer = (...names: readonly string[]) =>
     cdp().send('Emulation.setEmulatedMedia', {
