@@ -152,6 +152,17 @@ test('added again during the clean-up, it keeps its settings and gets no change 
   expect(gmail.find(old?.id ?? '')?.starred).toBe(false)
 })
 
+test('a primary mailbox that is removed and added again is no longer the first', async () => {
+  const { accountId, api, mail, outlook, refresh, remove, service } = await openForRemoval()
+  await api.reorderAccounts([accountId, outlook.accountId])
+  await refresh()
+  expect(service.listKnownAccounts()[0]?.id).toBe(accountId)
+  await remove()
+  mail.reconnect(accountId)
+  await refresh('oauth-bind')
+  expect(service.listKnownAccounts()[0]?.id).toBe(outlook.accountId)
+})
+
 test.each([
   ['a removal that has worked without proof', 'deleted'],
   ['a removal without proof, a list that names the account and one that lacks it', 'kept'],

@@ -57,6 +57,8 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
 
   await trackRemoval(platform, () => removeOnServer(mailbox, removal))
   if (!isSameSession()) return
+  // The server has forgotten the account's place. In the cached order, it would get that place again when it is added.
+  api.clearAccountOrderCache()
   // A list that was answered before the removal must not install the account again.
   mailbox.accountsRefreshGeneration++
   const accountId = registered?.id ?? (await _findPersistedAccountId(mailbox, email, platform))
