@@ -223,6 +223,18 @@ test('selecting and dragging the text of a name with the mouse does not reorder 
   expect(rows.last().element()).toBe(next)
 })
 
+test('a mailbox takes the place that a dragging pointer has reached in one jump', async () => {
+  showSettings()
+  requestSettings('accounts')
+  const rows = dialog.getByRole('list', { name: 'Connected mailboxes' }).getByRole('listitem')
+  await expect.poll(() => rows.elements().length).toBe(2)
+  const [first, second] = rows.elements()
+  const drag = { dataTransfer: new DataTransfer(), bubbles: true, cancelable: true }
+  second?.dispatchEvent(new DragEvent('dragstart', drag))
+  expect(first?.dispatchEvent(new DragEvent('dragenter', drag))).toBe(false)
+  await expect.poll(() => rows.first().element()).toBe(second)
+})
+
 test('settings that are requested while a message covers the window open in front of that message', async () => {
   const { openMessage } = showSettings()
   openMessage()

@@ -99,6 +99,23 @@ test('dragged mail can be dropped on another folder of its account', async () =>
   expect(drops.map(({ targetFolderId }) => targetFolderId)).toEqual(['Y', 'archive'])
 })
 
+test('mail can be dropped on a folder that the pointer has reached in one jump', async () => {
+  const { drops } = await showFolders()
+  const send = (target: Element, type: string) =>
+    target.dispatchEvent(
+      new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer: new DataTransfer() }),
+    )
+  // False means that the drop is accepted.
+  const isRefused = (target: Element) => [send(target, 'dragenter'), send(target, 'dragover')]
+  expect(isRefused(mail.element())).toEqual([true, true])
+  send(mail.element(), 'dragstart')
+  expect(isRefused(mail.element())).toEqual([false, false])
+  expect(isRefused(row(outlook, 'Scheduled').element())).toEqual([true, true])
+  expect(send(row(outlook, 'Y').element(), 'dragenter')).toBe(false)
+  send(row(outlook, 'Y').element(), 'drop')
+  expect(drops.map(({ targetFolderId }) => targetFolderId)).toEqual(['Y'])
+})
+
 test('mail cannot be dropped on labels that Gmail fills itself', async () => {
   const { drops } = await showFolders({ accountId: gmail.id, sourceFolderId: 'INBOX' })
   await userEvent.dragAndDrop(mail, row(gmail, 'Starred'))

@@ -28,6 +28,12 @@ export const useSidebarDrags = (
   }
   useEventListener(window, ['dragend', 'drop'], endDragVisuals)
 
+  // On X11, the browser allows a drop by what it has learned at the pointer's position before. After one long jump onto a
+  // folder, that was outside the folders. Mail that is dropped there stays where it is.
+  useEventListener(window, ['dragenter', 'dragover'], (event: DragEvent) => {
+    if (isMailDragged() && !tree.value?.contains(event.target as Node)) event.preventDefault()
+  })
+
   return {
     isRowDraggable,
     onFolderDragStart,

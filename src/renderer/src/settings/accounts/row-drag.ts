@@ -20,13 +20,13 @@ export const useRowDrag = (list: AccountList) => {
   // A removed row gets no event when its drag ends.
   watch(accounts, () => indexOf(draggedId.value) === -1 && endDrag())
 
-  /** Lets a row be dropped anywhere in the window. */
+  /** Lets a row be dropped anywhere in the window. After a long jump of the pointer, only "dragenter" comes. */
   const acceptRow = (event: DragEvent): void => {
     if (draggedId.value === null) return
     event.preventDefault()
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'move'
   }
-  useEventListener(window, ['dragover', 'drop'], acceptRow)
+  useEventListener(window, ['dragenter', 'dragover', 'drop'], acceptRow)
 
   return {
     draggedId,
