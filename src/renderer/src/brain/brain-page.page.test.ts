@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, nextTick } from 'vue'
 import type { Account } from '#shared/types/account.ts'
 import type { BrainRebuildState, PersonaEnvelope } from '#shared/types/email-brain.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -136,6 +136,15 @@ test('the header shows the persona’s owner, how much mail it is based on, and 
   await expect.element(notice).toBeVisible()
   push('emailBrain', 'onRefreshState', { refreshing: true, source: 'open', error: null })
   await expect.element(notice).not.toBeInTheDocument()
+})
+
+test('a page that says why nothing shows does not also say that it could not be updated', async () => {
+  const { push, refreshed } = openBrainPage({ ...READY, status: 'forbidden' })
+  await refreshed
+  await expect.element(page.getByText('Your account has no access to this.')).toBeVisible()
+  push('emailBrain', 'onRefreshState', { refreshing: false, source: 'open', error: 'HTTP 403' })
+  await nextTick()
+  expect(page.getByRole('status').elements()).toHaveLength(1)
 })
 
 test('a rebuild can be started, followed and ended by keyboard', async () => {
