@@ -2,7 +2,7 @@ import { trustSystemAuthorities } from '#platform/network/certificates.ts'
 import { scriptedAgent } from './agent/scripted-agent.ts'
 import { describeModelUse, readChosenModel } from './ai/chosen-model.ts'
 import { startReminders } from './calendar/reminders.ts'
-import { startCampaigns } from './campaigns/campaigns.ts'
+import { FIRST_LOOK_MS, startCampaigns } from './campaigns/campaigns.ts'
 import { DEFAULT_PORT } from './http/ports.ts'
 import { openPasswordKey } from './mail/imap/password-key.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
@@ -32,7 +32,7 @@ try {
   })
   startDelivery(store)
   startReminders(store)
-  startCampaigns(store)
+  startCampaigns(store, FIRST_LOOK_MS)
   store.of(scriptedAgent).conduct.isLifelike = true
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
   // The launcher shows only what is written to the error output.

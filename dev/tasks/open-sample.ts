@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright'
 import { describeModelUse, readChosenModel } from '#local-backend/ai/chosen-model.ts'
-import { startCampaigns } from '#local-backend/campaigns/campaigns.ts'
+import { FIRST_LOOK_MS, startCampaigns } from '#local-backend/campaigns/campaigns.ts'
 import { DEFAULT_PORT } from '#local-backend/http/ports.ts'
 import { allAccounts } from '#local-backend/mail/accounts.ts'
 import { openPasswordKey } from '#local-backend/mail/imap/password-key.ts'
@@ -53,8 +53,8 @@ const openSample = async (options: StartOptions): Promise<void> => {
   await buildUi()
   await using servers = await startServers(options)
   const { store } = servers.backend
-  // The dialog of a campaign would cover the pictures.
-  if (!isHeadless) startCampaigns(store)
+  // Without a display, nobody could close the dialog of a campaign.
+  if (!isHeadless) startCampaigns(store, FIRST_LOOK_MS)
   if (isSignInManual) forgetUser(profile, store.user.id)
 
   const automatic = isSignInManual ? undefined : prepareSignIn(runFolder, profile)

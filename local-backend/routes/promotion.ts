@@ -1,14 +1,13 @@
 import { campaignAnswer, campaignRefusal } from '../campaigns/campaign-answers.ts'
-import { campaigns } from '../campaigns/campaigns.ts'
+import { campaignsNow } from '../campaigns/campaigns.ts'
 import { userRoute } from '../router.ts'
-
-const REVALIDATE_MS = 3_600_000
 
 export default [
   userRoute('GET /api/vu-zodar/promotions/v1/vedovud-august/status', (_, store) => {
     if (!store.sample)
       return campaignRefusal(403, 'promotion_unavailable', 'A local backend runs no campaign')
-    const { state, endsAt, entitlement, usage, usageLimit } = store.of(campaigns).credit
+    const { credit, revalidateAt } = campaignsNow(store)
+    const { state, endsAt, entitlement, usage, usageLimit } = credit
     return campaignAnswer({
       campaign: {
         campaign_id: 'vedovud-august',
@@ -24,7 +23,7 @@ export default [
         usage_state: usage,
         sources: entitlement === 'none' ? [] : [entitlement === 'invitee' ? 'invitation' : 'membership'],
       },
-      revalidate_at: new Date(Date.now() + REVALIDATE_MS).toISOString(),
+      revalidate_at: new Date(revalidateAt).toISOString(),
     })
   }),
 ]

@@ -7,7 +7,7 @@ import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { REFERRAL_MAX_RECIPIENTS_PER_BATCH } from '#shared/types/referral.ts'
 import type { Answer } from '../answers.ts'
 import { campaignAnswer, campaignRefusal, daysFromStart } from '../campaigns/campaign-answers.ts'
-import { type Campaigns, campaigns } from '../campaigns/campaigns.ts'
+import { type Campaigns, campaignsNow } from '../campaigns/campaigns.ts'
 import { CREDITS_PER_INVITE, type Referrals, referrals } from '../campaigns/referrals.ts'
 import { type Endpoint, type RouteRequest, userRoute } from '../router.ts'
 import type { User } from '../store/user-store.ts'
@@ -32,7 +32,7 @@ const referralRoute = (
 ) =>
   userRoute(endpoint, (request, store) =>
     store.sample
-      ? handle(request, store.of(referrals), store.of(campaigns).referral, store.user)
+      ? handle(request, store.of(referrals), campaignsNow(store).referral, store.user)
       : campaignRefusal(403, 'referral_unavailable', 'A local backend invites nobody'),
   )
 

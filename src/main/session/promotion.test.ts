@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
+import { FIRST_LOOK_MS, startCampaigns } from '#local-backend/campaigns/campaigns.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { VedovudAugustPromotionService } from './promotion.ts'
+import { ReferralService } from './referral/referral-service.ts'
 
 test('only a complete status of the campaign is passed on, and a refusal says whether to ask again', async () => {
   const opened = await openMailApi()
@@ -29,4 +31,22 @@ test('only a complete status of the campaign is passed on, and a refusal says wh
   }
   const own = new VedovudAugustPromotionService(opened.asOwnUser())
   await expect(own.getStatus()).rejects.toMatchObject({ status: 403, retryable: false })
+})
+
+test('in the sample, the campaigns reach the user a quarter of an hour after the first request', async () => {
+  const opened = await openMailApi()
+  startCampaigns(opened.backend.store, FIRST_LOOK_MS)
+  const read = async () => {
+    const { entitlement, revalidate_at: next } = await new VedovudAugustPromotionService(opened).getStatus()
+    const { campaign } = await new ReferralService(opened).getOverview()
+    return { next: Date.parse(next ?? ''), shown: [entitlement.state, campaign.state] }
+  }
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const startsAt = Date.now() + FIRST_LOOK_MS
+  const { next, shown } = await read()
+  expect(shown).toEqual(['none', 'scheduled'])
+  expect(next).toBe(startsAt)
+  vi.setSystemTime(next)
+  expect((await read()).shown).toEqual(['paid', 'active'])
 })
