@@ -882,7 +882,7 @@ test('an answer on the message shows in the event, whose reminder brings one not
     {
       event_id: event.id,
       calendar_provider: 'google',
-      body: 'Begins in 2 hours',
+      body: expect.stringContaining(new Date(startsAt).toLocaleTimeString('en', { timeStyle: 'short' })),
       occurred_at: new Date(startsAt).toISOString(),
     },
   ])

@@ -33,10 +33,10 @@ test('a meeting that moves closer than its reminder time reminds at once, unless
   await api.updateEvent({ eventId, platform: 'google', ...times })
   const reminders = () =>
     (backend.store.of(notificationState).snapshotAfter('', '')?.deliveries ?? []).flatMap(delivery =>
-      'title' in delivery ? [[delivery.title, delivery.body]] : [],
+      'title' in delivery ? [delivery.title] : [],
     )
   await waitFor('the reminder', () => reminders().length > 0)
   const seen = looks
   await waitFor('further looks', () => looks > seen + 3)
-  expect(reminders()).toEqual([['Moved', 'Begins in 20 minutes']])
+  expect(reminders()).toEqual(['Moved'])
 })

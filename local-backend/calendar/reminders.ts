@@ -30,7 +30,7 @@ export const startReminders = (
         const { dueMs, startMs } = reminder
         // The meeting was added or moved closer after its reminder would have been due.
         const isLate = dueMs <= seenUntil && startMs > untilMs && known?.has(meetingKey(reminder)) === false
-        if (isLate || (dueMs > seenUntil && dueMs <= untilMs)) remind(store, reminder, untilMs)
+        if (isLate || (dueMs > seenUntil && dueMs <= untilMs)) remind(store, reminder)
       }
       known = coming && new Set(coming.map(meetingKey))
     } catch (error) {
@@ -73,21 +73,15 @@ const listComing = async (
   })
 }
 
-const remind = (store: UserStore, { id, platform, title, startMs, dueMs }: Reminder, nowMs: number): void => {
-  const minutes = Math.ceil((startMs - nowMs) / MINUTE_MS)
-  const isPast = minutes < 0
+const remind = (store: UserStore, { id, platform, title, startMs, dueMs }: Reminder): void => {
   store.of(notificationState).remind({
     delivery_id: `reminder-${id}-${dueMs}`,
     event_id: id,
     calendar_provider: platform,
     title,
-    body: minutes > 0 ? `Begins in ${spanInWords(minutes)}` : isPast ? 'Has begun' : 'Begins now',
+    // Not "in 10 minutes": a computer that has slept since shows it hours later.
+    body: new Date(startMs).toLocaleString('en', { weekday: 'long', hour: 'numeric', minute: '2-digit' }),
     deep_link: `vedovud://open_local_page?page=calendar_event&event_id=${encodeURIComponent(id)}`,
     occurred_at: new Date(startMs).toISOString(),
   })
-}
-
-const spanInWords = (minutes: number): string => {
-  const [unit, count] = minutes < 60 ? ['minute', minutes] : ['hour', Math.round(minutes / 30) / 2]
-  return count.toLocaleString('en', { style: 'unit', unit, unitDisplay: 'long' })
 }
