@@ -8,6 +8,7 @@ const STYLE = `
   body { display: grid; place-content: center; min-height: 90vh; font: 16px/1.5 system-ui }
   a { display: block; margin: 12px 0; padding: 10px 16px; border: 1px solid; border-radius: 8px; color: inherit }
   nav { display: flex; flex-wrap: wrap; gap: 8px; max-width: 40em } nav a { margin: 0 }
+  p { max-width: 40em }
   label { display: grid; margin: 12px 0 } input, textarea, select, button { font: inherit; padding: 8px }
 `
 

@@ -1,15 +1,27 @@
 import { htmlPage } from '../http/html-page.ts'
 import { route } from '../router.ts'
 
+const NOTHING_HERE = 'The local server has nothing to show here.'
+
 /** Pages that the application opens in the browser. They only show a text. */
 const PAGES = {
-  'GET /account': ['Your account', 'Here you manage your sign-in and what your mailboxes allow.'],
-  'GET /account/upgrade': ['Upgrade', 'Here you choose a plan.'],
-  'GET /agents': ['Conversation', 'Here you go on with the agent, and see the files of a conversation.'],
-  'GET /app/personal_tools': ['Your tools', 'Here you manage what your agent may use.'],
-  'GET /transcription/{id}': ['Meeting notes', 'Here you read and share what was said in a meeting.'],
-  'GET /terms': ['Terms of service', 'What you and we agree on.'],
-  'GET /privacy': ['Privacy', 'What we know about you, and why.'],
+  'GET /': [
+    'Vedovud',
+    'A desktop mail client with a calendar and an assistant, for people who live in their inbox.',
+  ],
+  'GET /account': [
+    'Your account',
+    'This is the local server on your own computer. It has no account to manage. You find your mailboxes in the settings of Vedovud.',
+  ],
+  'GET /account/upgrade': ['Upgrade', NOTHING_HERE],
+  'GET /agents': ['Conversation', NOTHING_HERE],
+  'GET /app/personal_tools': ['Your tools', NOTHING_HERE],
+  'GET /transcription/{id}': ['Meeting notes', NOTHING_HERE],
+  'GET /terms': ['Terms of service', 'This is the local server on your own computer. It has no terms.'],
+  'GET /privacy': [
+    'Privacy',
+    'This is the local server on your own computer. For “Your own mail” it keeps logins, files of drafts, signatures, templates, snoozes, scheduled mail and feedback, usually in ~/.local/share/vedovud-backend. Only the passwords there are encrypted, with a key from your keychain. Of the sample it keeps nothing.',
+  ],
 } as const
 
 export default Object.entries(PAGES).map(([endpoint, [title, text]]) =>
