@@ -103,7 +103,7 @@ test.each([
   ['the same one from an older server', { snoozedAt: null }, true, ARMED],
   ['another one from an older server', { snoozedAt: null, snoozedUntil: LATER }, false, null],
   ['the same one, woken early', { snoozedUntil: LATER, resurfacedAt: LATER }, true, ARMED],
-])('a badge that was seen shows again only after %s: %o', (_, more, isSeen, snoozedAt) => {
+])('a badge that was seen shows again only for another snooze, here %s: %o', (_, more, isSeen, snoozedAt) => {
   hide(1)
   opened.mail.markThreadSnoozeAcknowledgedAhead('a', 't', CYCLE)
   expect(resurface(1, more)).toBe(1)

@@ -30,7 +30,10 @@ export type AccountAttention = Readonly<{
 export const useAccountAttention = (accounts: () => readonly Account[]): AccountAttention => {
   const { degraded } = useProviderHealth()
   const now = shallowRef(Date.now())
-  /** Since when the computer has neither slept nor been without a network. Earlier, nobody could see the fault pass. */
+  /**
+   * Since when the computer has neither slept nor been without a network. A fault counts only from then on, as nobody
+   * was there before to see it end.
+   */
   let watchedSince = 0
   useIntervalFn(() => {
     const time = Date.now()
