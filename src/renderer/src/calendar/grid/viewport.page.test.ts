@@ -88,6 +88,23 @@ test('the hours are centred on the current time, and keep their middle when thei
   expect(area.scrollTop).toBe(area.scrollHeight - area.clientHeight)
 })
 
+test('the hours are centred on the current time again as soon as they are back on screen', async () => {
+  const { isActive, height, area, middle } = await openHours()
+  isActive.value = true
+  await expect.poll(middle).toBe(14)
+  area.scrollTop = 0
+  await expect.poll(middle).toBe(5)
+  isActive.value = false
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+  // The calendar is active a moment before its hours have a height.
+  const { value: before } = height
+  height.value = 0
+  isActive.value = true
+  await nextTick()
+  height.value = before
+  await expect.poll(middle).toBe(14)
+})
+
 test('Ctrl with a step of the wheel shows one hour more or less, and the hour under the pointer stays in place', async () => {
   const { calendar, isActive, isDragging, area, hourAt, middle, wheel } = await openHours()
   isActive.value = true

@@ -108,9 +108,11 @@ export const useGridViewport = ({
   const measure = (): void => {
     const area = scrollArea.value
     const height = area?.clientHeight ?? 0
-    if (!area || height === 0 || height === viewportHeight.value || isDragging()) return
-    if (viewportHeight.value > 0) keepHour(lastScrollTop)
-    viewportHeight.value = height
+    if (!area || height === 0 || isDragging()) return
+    if (height !== viewportHeight.value) {
+      if (viewportHeight.value > 0) keepHour(lastScrollTop)
+      viewportHeight.value = height
+    }
     if (isCentringPending) centreOnNow()
   }
   useResizeObserver(scrollArea, measure)
