@@ -126,6 +126,24 @@ test('a time selected in the planner becomes an event with a click on it in the 
   ])
 })
 
+test('a time selected in the planner replaces the one selected in the grid', async () => {
+  await openWeek()
+  await click(inGrid(1, 15.1))
+  await expect.poll(() => textsOf('.slot')).toEqual(['3 PM – 3:30 PM'])
+  await click(inPlanner(9.7))
+  await expect.poll(() => textsOf('.slot')).toEqual(['Meeting 9 AM – 10 AM'])
+})
+
+test('Escape ends a drag in the planner, and nothing is selected', async () => {
+  await openWeek()
+  await mouse('press', ...inPlanner(14))
+  await mouse('move', ...inPlanner(16))
+  await expect.poll(() => boxOf('.selection').width).toBeGreaterThan(0)
+  await userEvent.keyboard('{Escape}')
+  await mouse('release', ...inPlanner(16))
+  await expect.poll(() => document.querySelector('.selection')).toBeNull()
+})
+
 test('in right-to-left languages the planner begins at the right, and its last half hour selects the last hour', async () => {
   const { calendar } = await openWeek()
   await setLocale('he-IL')

@@ -64,6 +64,11 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
   watch(actions.shown, shown => shown && clearSlotSelection())
   // Enter would replace an open card, which may hold unsaved text.
   watch(actions.isCardOpen, isOpen => isOpen && clearSlotSelection())
+  // Two times would be marked, and Enter would take the older one.
+  watch(
+    () => calendar.plannerSelection,
+    selection => selection && clearSlotSelection(),
+  )
 
   /**
    * The visible part of the time selected in the time-zone planner. If an event was selected there, it needs no mark
