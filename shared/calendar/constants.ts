@@ -16,6 +16,9 @@ export const isSubscribedCalendarSource = isOneOf(['caldav', 'ics'])
 /** Error of a read during which the accounts, the subscriptions or the user have changed. */
 export const CALENDARS_CHANGED = 'calendar session changed'
 
+/** Error of a read that a newer one has replaced: the server is asked for one list of events at a time. */
+export const READ_REPLACED = 'calendar fetch superseded'
+
 /** Takes "#" and six digits: no short form and no transparency. */
 export const isValidHexColor = (text: string): boolean => /^#[\da-f]{6}$/i.test(text)
 

@@ -1,6 +1,8 @@
 // The times at which the calendar is fetched in the background, and the date arithmetic for them. Days are calendar
 // days, never 24 hours, because of clock changes.
 
+import { READ_REPLACED } from '#shared/calendar/constants.ts'
+
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
 
@@ -23,7 +25,7 @@ export class CalendarFetchSupersededError extends Error {
   override readonly name = 'CalendarFetchSupersededError'
 
   constructor() {
-    super('calendar fetch superseded')
+    super(READ_REPLACED)
   }
 }
 

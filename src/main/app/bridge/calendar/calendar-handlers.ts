@@ -1,5 +1,6 @@
 import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import type { CalendarService } from '#main/calendar/calendar-service.ts'
+import { CalendarFetchSupersededError, isAbortError } from '#main/calendar/schedule-rules.ts'
 import { isValidCalendarSearchParams } from '#shared/calendar/event-search.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
 import type { CalendarEvent, CalendarSearchParams } from '#shared/types/calendar-event.ts'
@@ -27,7 +28,14 @@ export const calendarHandlers = (services: CalendarServices) => {
   return {
     ...answerCalendar({
       listEventsCached: (_window, span) => calendarService.listCached(span),
-      listEvents: (_window, request) => calendarService.refreshAndCache(request),
+      async listEvents(_window, request) {
+        try {
+          return await calendarService.refreshAndCache(request)
+        } catch (error) {
+          // For the window, it makes no difference whether the replaced fetch had started.
+          throw isAbortError(error) ? new CalendarFetchSupersededError() : error
+        }
+      },
       async searchEventsLocal(_window, search) {
         const found = await calendarService.searchCached(requireSearch(search))
         return { ...found, events: found.events.map(asSearchResult) }

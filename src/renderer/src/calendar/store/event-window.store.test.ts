@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEventList } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -128,6 +129,19 @@ test('events are loaded again if the mailboxes change during a request, and no f
   expect([titles(), flags()]).toEqual([[WEEKS[0]], [false, false, null]])
   expect(main.calendar.callsOf('listEvents')).toHaveLength(before + 2)
 })
+
+test.each(['runs', 'waits'])(
+  'events are loaded again if a request for another day replaces theirs while it %s, and no failure is shown',
+  async state => {
+    const { calendar, start, titles, flags } = await openWeeks()
+    await start()
+    const day = { start: '2027-03-20T00:00:00.000Z', end: '2027-03-21T00:00:00.000Z', timezone: 'UTC' }
+    const readDay = () => callMain(main => main.calendar?.listEvents(day))
+    const isFirst = state === 'runs'
+    await Promise.all([!isFirst && readDay(), calendar.refresh(), readDay()])
+    expect([titles(), flags()]).toEqual([[WEEKS[0]], [false, false, null]])
+  },
+)
 
 test('events that could not be loaded appear as soon as the servers answer again', async () => {
   const { calendar, main, start } = await openWeeks()

@@ -5,7 +5,7 @@ import { computed } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { CALENDARS_CHANGED } from '#shared/calendar/constants.ts'
+import { CALENDARS_CHANGED, READ_REPLACED } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { inFetchWindow } from '#shared/calendar/event-time.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
@@ -95,7 +95,8 @@ export const eventWindow = (
       if (isNewestQuiet) state.isRefreshing = false
       return
     }
-    if (!answer.success && answer.error.message === CALENDARS_CHANGED) return fetchEvents({ quiet })
+    if (!answer.success && [CALENDARS_CHANGED, READ_REPLACED].includes(answer.error.message))
+      return fetchEvents({ quiet })
     state.isLoading = false
     state.isRefreshing = false
     if (answer.success) {
