@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, nextTick, shallowReactive } from 'vue'
+import { type Component, h, nextTick, shallowReactive } from 'vue'
 import { SHELL_INTENT_BUS_KEY, type ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
@@ -12,7 +12,10 @@ import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import CalendarAgendaPane from '../../agenda/calendar-agenda-pane.vue'
 import CalendarPane from '../../grid/calendar-pane.vue'
+import CalendarMonthPane from '../../month/calendar-month-pane.vue'
+import type { CalendarViewMode } from '../../store/settings.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 
 const { toasts } = useAppToast()
@@ -39,7 +42,12 @@ beforeEach(async () => {
   return () => vi.useRealTimers()
 })
 
-const openWeek = async (...events: readonly CalendarEvent[]) => {
+type Mode = Readonly<{ mode: CalendarViewMode; Pane: Component }>
+
+const openWeek = (...events: readonly CalendarEvent[]) =>
+  openPane({ mode: 'week', Pane: CalendarPane }, events)
+
+const openPane = async ({ mode, Pane }: Mode, events: readonly CalendarEvent[]) => {
   const writes: UpdateEventParams[] = []
   const server = { refusal: '', events }
   const tracking = recordCalls<[string, ...unknown[]]>()
@@ -62,12 +70,13 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
   const bus = { post: (intent: ShellIntent) => void intents.push(intent), register: () => () => {} }
   const shown = shallowReactive({ active: true })
   showComponent(
-    () => h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, shown)),
+    () => h('div', { style: 'display: flex; height: 700px' }, h(Pane, shown)),
     {},
     app => app.provide(SHELL_INTENT_BUS_KEY, bus),
   )
   const calendar = useCalendar()
   calendar.setReferenceTz('UTC')
+  calendar.setViewMode(mode)
   await expect.poll(() => calendar.events.length).toBe(events.length)
   const tracked = () => tracking.calls.map(([name]) => name)
   return { calendar, shown, intents, writes, server, tracked }
@@ -127,14 +136,27 @@ test('the details of a meeting stay open when a new list shows it from another m
   await expect.poll(eventLayer).toBe('nothing')
 })
 
-test('after a meeting was declined in its details, the focus moves to the next event', async () => {
-  const { calendar, server } = await openWeek(OWN, INVITATION)
-  await clickOn('Invitation')
-  await expect.poll(eventLayer).toBe('card')
-  server.events = [OWN, { ...INVITATION, myResponseStatus: 'declined' }]
-  await calendar.fetchEvents({ quiet: true })
-  await expect.element(chip('Own')).toHaveFocus()
-})
+test.each<Mode>([
+  { mode: 'week', Pane: CalendarPane },
+  { mode: 'month', Pane: CalendarMonthPane },
+  { mode: 'agenda', Pane: CalendarAgendaPane },
+])(
+  'in the $mode, the focus moves to the next event after a meeting was declined in its details',
+  async view => {
+    const times = { startTime: '2024-05-08T10:00:00Z', endTime: '2024-05-08T11:00:00Z' }
+    const later = { ...OWN, id: 'later', title: 'Later', ...times }
+    const { calendar, server } = await openPane(view, [OWN, INVITATION, later])
+    calendar.goToDay(2024, 5, 6)
+    const button = (title: string) => page.getByRole('button', { name: RegExp(title) })
+    await expect.element(button('Invitation')).toBeVisible()
+    button('Invitation').element().focus()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(eventLayer).toBe('card')
+    server.events = [OWN, { ...INVITATION, myResponseStatus: 'declined' }, later]
+    await calendar.fetchEvents({ quiet: true })
+    await expect.element(button('Later')).toHaveFocus()
+  },
+)
 
 test("writing to a guest opens the mail and closes the event's details", async () => {
   const { shown, intents } = await openWeek(INVITATION)

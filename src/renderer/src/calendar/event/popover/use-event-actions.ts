@@ -76,16 +76,24 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   }
   watch(popoverEvent, event => event || closeEventPopover())
 
+  /** The events on screen around the shown one, the next one first. Empty in a day grid, which has a tab stop. */
+  let neighbours: readonly HTMLElement[] = []
   /**
-   * Moves the focus to another event when the shown one has disappeared, as a meeting does that was declined in its
+   * Moves the focus to the next event when the shown one has disappeared, as a meeting does that was declined in its
    * details.
    */
   const keepPaneFocus = (): Promise<void> =>
-    keepFocus(() => area()?.querySelector<HTMLElement>('[data-event-id][tabindex="0"]'), {
-      preventScroll: true,
-    })
+    keepFocus(
+      () =>
+        area()?.querySelector<HTMLElement>('[data-event-id][tabindex="0"]') ??
+        neighbours.find(({ isConnected }) => isConnected),
+      { preventScroll: true },
+    )
 
   const openEventPopover = (event: CalendarEvent, trigger: Trigger): void => {
+    const onScreen = [...(area()?.querySelectorAll<HTMLElement>('[data-event-key]') ?? [])]
+    const place = trigger instanceof HTMLElement ? onScreen.indexOf(trigger) + 1 : 0
+    neighbours = [...onScreen.slice(place), ...onScreen.slice(0, place).toReversed()]
     // The details return the focus to the trigger when they close, and a mouse click need not have focused it.
     if (trigger instanceof HTMLElement) trigger.focus({ preventScroll: true })
     const bounds = area()?.getBoundingClientRect()
