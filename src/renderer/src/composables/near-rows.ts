@@ -1,7 +1,13 @@
 // Draws only the rows of a list that are near to what the user sees, and keeps these in place while others come and go
 // above them.
 
-import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/vue-virtual'
+import {
+  defaultRangeExtractor,
+  observeElementOffset,
+  type Range,
+  useVirtualizer,
+  type VirtualizerOptions,
+} from '@tanstack/vue-virtual'
 import { type ComputedRef, computed, nextTick, type Ref, watch } from 'vue'
 
 type List<Item> = Readonly<{
@@ -42,11 +48,18 @@ export const useNearRows = <Item extends Readonly<{ key: string }>>({
       getItemKey: (index: number) => list[index]?.key ?? index,
     }
   })
+  const isHidden = (): boolean => !scroller.value?.clientHeight
+  // A hidden list reports its start, but the browser restores its position when it shows again.
+  const observeOffset: VirtualizerOptions<HTMLElement, Element>['observeElementOffset'] = (list, report) =>
+    observeElementOffset(list, (offset, isScrolling) =>
+      report(isHidden() ? (list.scrollOffset ?? 0) : offset, isScrolling),
+    )
   const rows = useVirtualizer(
     computed(() => {
       return {
         ...measures.value,
         getScrollElement: () => scroller.value,
+        observeElementOffset: observeOffset,
         overscan: 8,
         paddingEnd,
         rangeExtractor: createRangeExtractor(keptIndex()),
@@ -68,6 +81,7 @@ export const useNearRows = <Item extends Readonly<{ key: string }>>({
   watch(
     [items, rows],
     () => {
+      if (isHidden()) return
       keepPlace()
       const { range, measurementsCache } = rows.value
       const inView = range ? measurementsCache.slice(range.startIndex, range.endIndex + 1) : []

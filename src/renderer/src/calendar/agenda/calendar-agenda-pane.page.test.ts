@@ -57,7 +57,7 @@ const openAgenda = async (events: readonly CalendarEvent[]) => {
   showComponent(() =>
     h(
       'div',
-      { style: 'display: flex; height: 700px' },
+      { style: { display: shown.active ? 'flex' : 'none', height: '700px' } },
       h(PaneState, () => h(CalendarAgendaPane, shown)),
     ),
   )
@@ -284,4 +284,25 @@ test('the scroll position stays after the user has answered a notice', async () 
   await calendar.refresh()
   server.isDown = false
   await answer(/^Try again/)
+})
+
+test('back on screen, the agenda shows the same event as before, even if others have gone', async () => {
+  const events = Array.from({ length: 60 }, (_, index) => inDays(Math.floor(index / 2), `Event ${index}`))
+  const { calendar, shown } = await openAgenda(events)
+  await expect.element(entry('Event 0')).toBeInViewport()
+  const scroller = page.getByRole('list', { name: 'Events by day' }).element().parentElement
+  scroller?.scrollTo({ top: 2000 })
+  await expect.element(entry('Event 28')).toBeInViewport()
+  const before = await topOf('Event 28')
+
+  shown.active = false
+  await expect.poll(() => document.querySelector('[data-entry-key]')).toBeNull()
+  // The position is read once more after the user has scrolled, and the list may be hidden by then.
+  scroller?.dispatchEvent(new Event('scroll'))
+  events.splice(0, events.length, ...events.filter((_, index) => index % 2 === 0))
+  await calendar.refresh()
+  await expect.poll(() => calendar.events.length).toBe(30)
+  shown.active = true
+  await expect.element(entry('Event 28')).toBeInViewport()
+  expect(await topOf('Event 28')).toBeCloseTo(before, 0)
 })
