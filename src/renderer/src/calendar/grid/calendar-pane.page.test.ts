@@ -109,6 +109,17 @@ test('a half-hour event shows as much of its title as fits, even of a long word'
   expect(topOf('Besprechung')).toBe(topOf('My'))
 })
 
+test('a long word in a title goes on in the next line only where an event has the width of its day', async () => {
+  const twoHours = (day: number, id: string) =>
+    event('Besprechungsvorbereitung', { id, ...at(day, '09:00', '11:00') })
+  await openWeek([twoHours(7, 'alone'), twoHours(8, 'first'), twoHours(8, 'second')])
+  const lines = chips().map(chip => {
+    const title = chip.querySelector('b') ?? expect.unreachable()
+    return title.clientHeight / Number.parseFloat(getComputedStyle(title).lineHeight)
+  })
+  expect(lines).toEqual([2, 1, 1])
+})
+
 test('events at the very start or end of the day can be read', async () => {
   await openWeek([event('first', at(8, '00:00', '00:00')), event('last', at(8, '23:59', '23:59'))])
   const column = document.querySelectorAll('.day-column')[3]?.getBoundingClientRect() ?? new DOMRect()
