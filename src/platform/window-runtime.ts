@@ -10,6 +10,7 @@ import { createPrintDocument } from './printing/print-window.ts'
 import { createPrintableLoader } from './printing/printable-document.ts'
 import { createPdfRenderer } from './printing/render-pdf.ts'
 import type { WindowRuntime, WindowRuntimeOptions } from './runtime-types.ts'
+import { findWindowSystem } from './system/window-system.ts'
 import type { PlatformWindow } from './window-types.ts'
 import { openApplicationWindow } from './windows/application-window.ts'
 import { createMessageBox } from './windows/message-box.ts'
@@ -82,6 +83,7 @@ export const openWindowRuntime = async (
         browser: browser.session,
         page,
         native,
+        windowSystem: await findWindowSystem(),
         allowsDeveloperTools,
         editing: {
           loopback: content.loopback,

@@ -12,6 +12,7 @@ import { openLinks } from '#platform/links/links.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { openLifecycle, watchForShutdown } from '#platform/process/lifecycle.ts'
 import { claimInstance } from '#platform/process/single-instance.ts'
+import { findWindowSystem } from '#platform/system/window-system.ts'
 import { spellCheckerLanguages } from './windows/spell-checker.ts'
 
 const log = getLogger('main')
@@ -24,14 +25,16 @@ export const boot = async (): Promise<void> => {
   const { userDataFolder } = appFacts
   const lifecycle = openLifecycle(log)
   const links = openLinks([envProvider.deepLinkScheme, envProvider.emailDeepLinkScheme], log)
-  const instance = await claimInstance({
+  const claim = claimInstance({
     userDataFolder,
     arguments: appFacts.arguments,
     onLaterStart: words => {
       links.receive(words, { startedTheApplication: false })
       lifecycle.report('activated')
     },
-  }).catch(endWithExplanation)
+  })
+  // The desktop answers meanwhile. Later this process loads its modules, and would miss the answer.
+  const [instance] = await Promise.all([claim.catch(endWithExplanation), findWindowSystem()])
   if (!instance) process.exit(0)
   links.receive(appFacts.arguments, { startedTheApplication: true })
   startLog()

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { WINDOW_CLASS } from '../process/app-facts.ts'
+import { findWindowSystem } from '../system/window-system.ts'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
 import { findBrowsers, NoBrowserError, OLDEST_BROWSER_VERSION } from './find-browser.ts'
 import { handOver } from './hand-over.ts'
@@ -98,6 +99,7 @@ export const startBrowser = async (
     `--user-data-dir=${profile}`,
     ...FLAGS,
     ...(isHeadless ? ['--headless=new'] : []),
+    ...(!isHeadless && (await findWindowSystem()) === 'x11' ? ['--ozone-platform=x11'] : []),
     // Without this the main window does not fit into its screen.
     ...(isHeadless && !isForPaper ? ['--screen-info={1600x1000}'] : []),
     // The browser refuses to run its sandbox as root, and the second flag keeps it from complaining in every window.

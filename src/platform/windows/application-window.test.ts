@@ -6,6 +6,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { type Browser, startBrowser } from '../browser/start-browser.ts'
 import { type LoopbackServer, startLoopbackServer } from '../content/loopback-server.ts'
+import type { WindowSystem } from '../system/window-system.ts'
 import type { MenuRequest, WindowEvents } from '../window-types.ts'
 import { openApplicationWindow } from './application-window.ts'
 import { createMessageBox } from './message-box.ts'
@@ -43,7 +44,7 @@ beforeAll(async () => {
   afterUse(loopback.close)
 })
 
-const openWindow = async (changePage = (page: Page) => page) => {
+const openWindow = async (changePage = (page: Page) => page, windowSystem?: WindowSystem) => {
   const page = changePage(await pages.open())
   const window = await openApplicationWindow(
     {
@@ -58,6 +59,7 @@ const openWindow = async (changePage = (page: Page) => page) => {
       id: 1,
       browser: browser.session,
       page,
+      windowSystem,
       allowsDeveloperTools: false,
       editing: { loopback, suggestWords: async word => (word === 'txet' ? ['text'] : []) },
       prepareFrame: async () => undefined,
@@ -193,6 +195,31 @@ test('a window has its size, place and title, and returns to them', async () => 
   await waitForEvent('maximizeChanged false')
   expect(window.getBounds()).toEqual({ ...first, width: 500 })
   await window.close()
+})
+
+test('a window on Wayland counts as minimised until its user has restored it', async () => {
+  let reportsFocus = false
+  const { window, events, waitForEvent } = await openWindow(
+    ({ session, targetId }) => ({
+      session: {
+        ...session,
+        on: (event, listener) =>
+          session.on(event, (...details) => {
+            if (reportsFocus || event !== 'Runtime.bindingCalled') listener(...details)
+          }),
+      },
+      targetId,
+    }),
+    'wayland',
+  )
+  await window.hide()
+  await waitForEvent('minimizeChanged true')
+  await window.show()
+  expect([window.isMinimized(), events]).toEqual([true, []])
+  reportsFocus = true
+  await window.setBounds({ width: 500 })
+  await waitForEvent('minimizeChanged false')
+  expect(window.isMinimized()).toBe(false)
 })
 
 test('a window can take a picture of its page, unless it is hidden', async () => {

@@ -3,6 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { type EditingServices, openPageEditing } from '../editing/page-editing.ts'
+import type { WindowSystem } from '../system/window-system.ts'
 import type { PlatformWindow, ThemeSource, WindowEvents, WindowOptions } from '../window-types.ts'
 import { capturePage } from './capture-page.ts'
 import { holdCloseRequests } from './close-requests.ts'
@@ -31,6 +32,7 @@ export type WindowParts = Readonly<{
   browser: ProtocolSession
   page: Page
   native?: NativeWindow | undefined
+  windowSystem: WindowSystem
   allowsDeveloperTools: boolean
   editing: EditingServices
   prepareFrame: PrepareFrame
@@ -45,6 +47,7 @@ export const openApplicationWindow = async (
 ): Promise<PlatformWindow> => {
   const { id, browser, native, allowsDeveloperTools, log, connect } = parts
   const { session: page, targetId } = parts.page
+  const isOnWayland = parts.windowSystem === 'wayland'
   const events = new EventEmitter<WindowEvents>()
   let { title } = options
   let isClosed = false
@@ -54,6 +57,8 @@ export const openApplicationWindow = async (
   let showsPage = false
   let isReplacingPage = false
   let hadFocusAtCrash = false
+  /** Whether the window may still be minimised, although the browser takes it for restored. */
+  let isLeftMinimized = false
 
   /** Runs a command and ignores its failure: a window that closes meanwhile is no error of the caller. */
   const attempt = async (task: Promise<unknown>): Promise<void> => {
@@ -70,7 +75,7 @@ export const openApplicationWindow = async (
     minimizeChanged: isMinimized => {
       // The browser gives the focus back to the window, but not to its page.
       if (!isMinimized) void attempt(focus())
-      events.emit('minimizeChanged', isMinimized)
+      if (!isLeftMinimized) events.emit('minimizeChanged', isMinimized)
     },
   })
   const closeRequests = holdCloseRequests({ session: page, targetId }, () => events.emit('closeRequested'))
@@ -108,7 +113,11 @@ export const openApplicationWindow = async (
     id,
     desktopHandle: native?.desktopHandle ?? '',
     isClosed: () => isClosed,
-    show: () => attempt(visibility.show()),
+    show() {
+      // A Wayland desktop restores no window for a program, and only the focus shows that the user has done it.
+      isLeftMinimized ||= isOnWayland && bounds.state() === 'minimized'
+      return attempt(visibility.show())
+    },
     hide: () => attempt(visibility.hide()),
     focus: () => attempt(focus()),
     minimize: () => attempt(bounds.setState('minimized')),
@@ -116,7 +125,7 @@ export const openApplicationWindow = async (
     restore: () => attempt(bounds.setState('normal')),
     toggleFullScreen: () => attempt(bounds.toggleFullScreen()),
     isMaximized: bounds.isMaximized,
-    isMinimized: () => bounds.state() === 'minimized',
+    isMinimized: () => isLeftMinimized || bounds.state() === 'minimized',
     // The page of a minimised window may not have reported yet that it has lost the focus.
     isFocused: () => !isClosed && hasFocus && bounds.state() !== 'minimized',
     getBounds: bounds.current,
@@ -192,7 +201,13 @@ export const openApplicationWindow = async (
 
   const watch = (now: WindowState): void => {
     const hasOtherScreen = screenSize !== undefined && now.screenSize !== screenSize
-    void attempt(bounds.refresh().then(() => hasOtherScreen && events.emit('screenChanged')))
+    const handleChange = (): void => {
+      if (hasOtherScreen) events.emit('screenChanged')
+      if (!isLeftMinimized || !now.hasFocus) return
+      isLeftMinimized = false
+      events.emit('minimizeChanged', false)
+    }
+    void attempt(bounds.refresh().then(handleChange))
     if (now.hasFocus !== hasFocus) events.emit('focusChanged', now.hasFocus)
     hasFocus = now.hasFocus
     screenSize = now.screenSize

@@ -1,5 +1,6 @@
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
+import { findWindowSystem } from '../system/window-system.ts'
 import type { NativeWindows } from './native-window.ts'
 
 const LEFT_TO_THE_BROWSER: NativeWindows = {
@@ -9,10 +10,7 @@ const LEFT_TO_THE_BROWSER: NativeWindows = {
 
 /** Connects to the window system. Never rejects: without its help the windows are as the browser makes them. */
 export const openNativeWindows = async (browser: ProtocolSession, log: Log): Promise<NativeWindows> => {
-  const { DISPLAY, WAYLAND_DISPLAY, VEDOVUD_HEADLESS } = process.env
-  if (process.platform !== 'linux' || !DISPLAY || WAYLAND_DISPLAY || VEDOVUD_HEADLESS) {
-    return LEFT_TO_THE_BROWSER
-  }
+  if ((await findWindowSystem()) !== 'x11') return LEFT_TO_THE_BROWSER
   try {
     const [{ openX11Windows }, { processInfo }] = await Promise.all([
       import('../x11/x11-windows.ts'),
