@@ -8,6 +8,7 @@ import { promisify } from 'node:util'
 import type { Log } from '#shared/types/log.ts'
 import { type AppFacts, ICON_FILE, WINDOW_CLASS } from '../process/app-facts.ts'
 import { dataHomeOf } from '../process/installation.ts'
+import { findWindowSystem } from '../system/window-system.ts'
 
 export type LinkRegistration = Readonly<{
   applicationName: string
@@ -22,6 +23,9 @@ export type LinkRegistration = Readonly<{
 }>
 
 const run = promisify(execFile)
+
+/** The name that the browser gives to windows on Wayland. It makes it from their first address. */
+const WAYLAND_WINDOW_CLASS = 'chrome-interface.vedovud.localhost__begin-Default'
 
 /** The line that hides an entry from the menu, if it only opens links. */
 const HIDDEN = 'NoDisplay=true'
@@ -76,7 +80,7 @@ const registerOnLinux = async ({
     `Name=${applicationName}`,
     `Exec=${execWord(program)} %u`,
     `Icon=${icon.replaceAll('\\', '\\\\')}`,
-    `StartupWMClass=${WINDOW_CLASS}`,
+    `StartupWMClass=${(await findWindowSystem()) === 'wayland' ? WAYLAND_WINDOW_CLASS : WINDOW_CLASS}`,
     `MimeType=${types.join(';')};`,
     isInstalled ? 'Categories=Network;Email;' : HIDDEN,
   ]

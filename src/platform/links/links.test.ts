@@ -8,7 +8,7 @@ import type { LogWriter } from '#shared/types/log.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { registerLinks, registryCommands, variablesOfRun } from './link-registration.ts'
+import { registryCommands, variablesOfRun } from './link-registration.ts'
 import { type LinkListener, openLinks } from './links.ts'
 
 const SCHEMES = ['vedovud', 'vedovud-email']
@@ -116,17 +116,35 @@ const openPlainDesktop = () => {
   const facts = { homeFolder: folder, userDataFolder: folder }
   const registration = { applicationName: 'Vedovud', schemes: SCHEMES, variables: {}, facts }
   return {
-    register: () => registerLinks({ ...registration, command: ['vedovud'] }, console),
+    async register() {
+      const { registerLinks } = await import('./link-registration.ts')
+      return registerLinks({ ...registration, command: ['vedovud'] }, console)
+    },
     readEntry: () => readFileSync(join(folder, 'applications/vedovud.desktop'), 'utf8'),
     readScript: () => readFileSync(join(folder, 'open-link'), 'utf8'),
   }
 }
 
-test('registers with an icon and a window class, even if no cache of desktop entries can be built', async () => {
-  const { register, readEntry } = openPlainDesktop()
-  expect(await register()).toBe(true)
-  expect(readEntry()).toMatch(/^Icon=\/.+\.svg\nStartupWMClass=Vedovud$/m)
-})
+test.each([
+  ['X11', { DISPLAY: ':7', WAYLAND_DISPLAY: undefined }, 'Vedovud'],
+  [
+    'Wayland',
+    { DISPLAY: undefined, WAYLAND_DISPLAY: 'wayland-7' },
+    'chrome-interface.vedovud.localhost__begin-Default',
+  ],
+])(
+  'registers with an icon and the window class on %s, even if no cache of desktop entries can be built',
+  async (_, display, windowClass) => {
+    for (const [name, value] of Object.entries({ ...display, VEDOVUD_HEADLESS: undefined }))
+      vi.stubEnv(name, value)
+    // The window system is found out only once.
+    vi.resetModules()
+    const { register, readEntry } = openPlainDesktop()
+    expect(await register()).toBe(true)
+    expect(readEntry()).toMatch(/^Icon=\/.+\.svg$/m)
+    expect(readEntry()).toContain(`StartupWMClass=${windowClass}\n`)
+  },
+)
 
 test('a link works also while the application renews its registration at its start', async () => {
   const { register, readEntry, readScript } = openPlainDesktop()
