@@ -197,6 +197,26 @@ test('a window has its size, place and title, and returns to them', async () => 
   await window.close()
 })
 
+test('a window on Wayland gets its size back if the desktop has changed it before the page has loaded', async () => {
+  const { window } = await openWindow(
+    ({ session, targetId }) => ({
+      session: {
+        ...session,
+        async send(method, ...params) {
+          if (method === 'Page.navigate') {
+            const { windowId } = await browser.session.send('Browser.getWindowForTarget', { targetId })
+            await browser.session.send('Browser.setWindowBounds', { windowId, bounds: { width: 500 } })
+          }
+          return session.send(method, ...params)
+        },
+      },
+      targetId,
+    }),
+    'wayland',
+  )
+  await expect.poll(() => window.getBounds().width).toBe(800)
+})
+
 test('a window on Wayland counts as minimised until its user has restored it', async () => {
   let reportsFocus = false
   const { window, events, waitForEvent } = await openWindow(
