@@ -389,6 +389,18 @@ test.for([
   await expect.poll(() => sends).toHaveLength(count)
 })
 
+test('Ctrl+Shift+Enter does not send once the user has taken it from "Send and archive"', async () => {
+  setUserOverrides([{ commandId: CommandId.ComposeSendAndArchive, combo: '' }])
+  onTestFinished(() => setUserOverrides([]))
+  const { sends } = await showComposer({ prefillBody: '<p>a</p>', prefillTo: ['cy@mail.test'] })
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  editor.element().focus()
+  await userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}')
+  expect(sends).toEqual([])
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await expect.poll(() => sends).toHaveLength(1)
+})
+
 test('a message is not sent by key while its translation covers it', async () => {
   const { api, sends } = await showComposer({ prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] })
   api().openTranslatePreview()

@@ -236,14 +236,19 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 }
 
-/** Ctrl+Enter, unless the user has chosen other keys for this command, or none. */
+/** Ctrl+Enter, with or without Shift, unless the user has chosen other keys, or none. */
 const isSendKey = (event: KeyboardEvent): boolean => {
-  if (primaryBindingFor(CommandId.ComposeSend)?.source !== 'user')
-    return event.key === 'Enter' && (event.ctrlKey || event.metaKey)
+  if (!hasOwnKeys(CommandId.ComposeSend)) {
+    const isTaken = event.shiftKey && hasOwnKeys(CommandId.ComposeSendAndArchive)
+    return event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isTaken
+  }
   const press = parseEvent(event)
   // A key without Ctrl or Alt writes into the text.
   return !press.bare && lookup(press).some(({ binding }) => binding.commandId === CommandId.ComposeSend)
 }
+
+/** Whether the user has chosen other keys for a command, or none. */
+const hasOwnKeys = (command: CommandId): boolean => primaryBindingFor(command)?.source === 'user'
 
 /**
  * Whether something else has answered in place of the server. The error's message is then our own, and written for the
