@@ -20,7 +20,7 @@ export const RETRY_BASE_MS = MINUTE_MS
 
 const WORKING_DAY_EOD_HOUR = 18
 
-/** The error of a fetch that was replaced by a newer one before it started. */
+/** The error of a fetch that was replaced by a newer one. */
 export class CalendarFetchSupersededError extends Error {
   override readonly name = 'CalendarFetchSupersededError'
 
