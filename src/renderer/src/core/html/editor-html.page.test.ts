@@ -163,6 +163,7 @@ describe('newlines', () => {
     ['<style>p{\n}</style><p>x</p>\n a\nb\n<br>', '<style>p{\n}</style><p>x</p>\n a<br>b\n<br>'],
     ['<pre>a\nb</pre><code>a\nb</code><p style="white-space:pre-wrap"><b>a\nb</b></p>', null],
     ['<p>\n a\nb\n</p>', '<p>\n a<br>b\n</p>'],
+    ['<p>\n <b>\n a\n </b>\n</p>', null],
     ['<p><b>a\n</b>b</p>', '<p><b>a<br></b>b</p>'],
   ])('turns loose newlines in %j into line breaks', (html, expected) => {
     expect(materializeLooseNewlines(html)).toBe(expected ?? html)

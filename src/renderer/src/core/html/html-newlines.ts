@@ -141,10 +141,13 @@ export const collapseBlockGapWhitespace = (root: Node): void => {
 const isLineBoundary = (node: Node | null): boolean =>
   node instanceof Element && LINE_BOUNDARIES.has(getLocalName(node))
 
+const isBlankText = (node: Node): boolean => node instanceof Text && node.data.trim() === ''
+
 /** Also true at the beginning or end of a block, through the inline elements in between. */
 const meetsLineBoundary = (node: Node, side: 'previousSibling' | 'nextSibling', root: Node): boolean => {
   const { [side]: sibling, parentNode: parent } = node
-  if (sibling) return isLineBoundary(sibling)
+  if (sibling)
+    return isLineBoundary(sibling) || (isBlankText(sibling) && meetsLineBoundary(sibling, side, root))
   return !parent || parent === root || isLineBoundary(parent) || meetsLineBoundary(parent, side, root)
 }
 
