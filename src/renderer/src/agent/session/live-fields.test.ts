@@ -5,8 +5,9 @@ import { createConversation } from './state.ts'
 const openFields = () => {
   const conversation = createConversation()
   const { applyProjectEvent, reset } = createLiveFields(conversation)
-  const report = (boot: unknown) =>
+  const report = (boot: unknown, replay = false) =>
     applyProjectEvent({
+      replay,
       kind: 'project-event',
       reqId: '',
       eventType: 'project_field',
@@ -28,7 +29,9 @@ test('an incomplete report about the start of the sandbox can still be shown', (
 
 test('the start of the sandbox shows only with the message that needed it', () => {
   const { conversation, report, reset } = openFields()
-  report({ ask_id: 'a', phases: [], completed_at_ms: 1 })
+  const complete = { ask_id: 'a', phases: [], completed_at_ms: 1 }
+  report(complete)
   reset()
+  report(complete, true)
   expect(conversation.state.boot).toBeNull()
 })

@@ -27,10 +27,13 @@ export const createLiveFields = ({ state }: Conversation) => {
   const texts = createProjectFieldDeltaBuffer((name, text) => change(name, text, 'append'))
 
   return {
-    applyProjectEvent({ eventType, payload }: ProjectEvent): void {
+    applyProjectEvent({ eventType, payload, replay }: ProjectEvent): void {
       const name = textOf(payload.field_name)
       if (name === BOOT_FIELD) {
-        if (isRecord(payload.field_value)) state.boot = toBootRecord(payload.field_value)
+        if (!isRecord(payload.field_value)) return
+        const boot = toBootRecord(payload.field_value)
+        // Reported again, a completed start belongs to an earlier message.
+        if (!replay || !boot.completed_at_ms) state.boot = boot
         return
       }
       if (eventType === 'project_field_delta') {
