@@ -40,7 +40,9 @@ const openHome = async (names: readonly string[], category = 'needs_you') => {
   const todos = app.backend.store.of(suggestedTodos)
   const date = new Date().toISOString()
   for (const { id } of todos.list()) todos.remove(id)
-  for (const { id, subject } of emails)
+  // The home shows them in this order, and the order of the list depends on the second in which each mail has arrived.
+  const inOrder = emails.toSorted((one, other) => names.indexOf(one.subject) - names.indexOf(other.subject))
+  for (const { id, subject } of inOrder)
     todos.put({
       id: subject,
       kind: 'mail',
