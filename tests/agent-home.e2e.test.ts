@@ -78,9 +78,6 @@ test('the next user sees no to-dos, skills or texts of the one before', async ()
     await app.page().getByRole('button', { name: to, exact: true }).waitFor()
   }
   await changeUser(OWN, 'Mara Ellison')
-  // The dialog covers the window as soon as the backend has reported the campaign.
-  const invitation = app.page().getByRole('dialog')
-  await invitation.getByRole('button', { name: 'Close', exact: true }).click()
   await agent.open()
   await home().getByRole('article').first().waitFor()
   await skills().first().waitFor()

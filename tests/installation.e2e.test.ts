@@ -113,7 +113,7 @@ const PLACES = {
   mail: { x: 20, y: 180, width: 12, height: 12 },
   newMailButton: { x: 95, y: 88, width: 100, height: 18 },
   textTools: { x: 675, y: 912, width: 130, height: 20 },
-  dictatedWords: { x: 830, y: 355, width: 200, height: 20 },
+  dictatedWords: { x: 960, y: 397, width: 70, height: 20 },
 } satisfies Readonly<Record<string, Area>>
 type Place = keyof typeof PLACES
 
