@@ -93,13 +93,15 @@ export const startBrowser = async (
   { onLine, isForPaper = false, ...profileOptions }: BrowserOptions = {},
 ): Promise<Browser> => {
   const isHeadless = isForPaper || Boolean(process.env.VEDOVUD_HEADLESS)
+  const windowSystem = isHeadless ? undefined : await findWindowSystem()
   const debugPort = isForPaper ? undefined : process.env.VEDOVUD_DEBUG_PORT
   const profile = prepareProfile(userDataFolder, profileOptions)
   const flags = [
     `--user-data-dir=${profile}`,
     ...FLAGS,
     ...(isHeadless ? ['--headless=new'] : []),
-    ...(!isHeadless && (await findWindowSystem()) === 'x11' ? ['--ozone-platform=x11'] : []),
+    // By itself, the browser draws through X11 when a Wayland desktop was started from a text console.
+    ...(windowSystem ? [`--ozone-platform=${windowSystem}`] : []),
     // Without this the main window does not fit into its screen.
     ...(isHeadless && !isForPaper ? ['--screen-info={1600x1000}'] : []),
     // The browser refuses to run its sandbox as root, and the second flag keeps it from complaining in every window.

@@ -60,6 +60,7 @@ test.runIf(process.platform === 'linux').each([
   ['Wayland alone', WAYLAND, [1], 'wayland'],
   ['Wayland with a magnified screen', { ...X11, ...WAYLAND }, [2], 'wayland'],
   ['Wayland with a magnified screen beside another', { ...X11, ...WAYLAND }, [1, 2], 'wayland'],
+  ['X11 after a Wayland session', { ...X11, WAYLAND_DISPLAY: 'wayland-6' }, [2], 'x11'],
   ['Wayland that does not answer', { ...X11, ...WAYLAND }, undefined, 'wayland'],
   ['any desktop, but without windows', { ...X11, ...WAYLAND, VEDOVUD_HEADLESS: '1' }, [1], undefined],
 ] as const)('on %s the right window system is used', async (_, variables, scales, expected) => {

@@ -28,7 +28,10 @@ export const chooseWindowSystem = async (
     path: resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY),
     signal: AbortSignal.timeout(answerLimitMs),
   })
-  const scales = await readScreenScales(socket).catch(() => undefined)
+  const scales = await readScreenScales(socket).catch(({ syscall }: NodeJS.ErrnoException) =>
+    // The variable can be left over from an earlier session. Then X11 is all there is.
+    syscall === 'connect' ? [] : undefined,
+  )
   return scales?.every(scale => scale === 1) ? 'x11' : 'wayland'
 }
 
