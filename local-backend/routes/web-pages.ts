@@ -20,7 +20,7 @@ const PAGES = {
   'GET /terms': ['Terms of service', 'This is the local server on your own computer. It has no terms.'],
   'GET /privacy': [
     'Privacy',
-    'This is the local server on your own computer. For “Your own mail” it keeps logins, files of drafts, signatures, templates, snoozes, scheduled mail and feedback, usually in ~/.local/share/vedovud-backend. Only the passwords there are encrypted, with a key from your keychain. Of the sample it keeps nothing.',
+    'This is the local server on your own computer. For “Your own mail” it keeps logins, settings, files of drafts, signatures, templates, prompts, snoozes, scheduled mail, answers to invitations and feedback, usually in ~/.local/share/vedovud-backend. Only the passwords there are encrypted, with a key from your keychain. Of the sample it keeps nothing.',
   ],
 } as const
 
