@@ -33,14 +33,15 @@ export const boot = async (): Promise<void> => {
       lifecycle.report('activated')
     },
   })
-  // The desktop answers meanwhile. Later this process loads its modules, and would miss the answer.
-  const [instance] = await Promise.all([claim.catch(endWithExplanation), findWindowSystem()])
+  // Asked meanwhile, so that the browser can start at once.
+  const [instance, windowSystem] = await Promise.all([claim.catch(endWithExplanation), findWindowSystem()])
   if (!instance) process.exit(0)
   links.receive(appFacts.arguments, { startedTheApplication: true })
   startLog()
 
   const languages = spellCheckerLanguages(getUserConfig().getLocale())
   const browserLaunch = launchBrowser(userDataFolder, {
+    windowSystem,
     ...(languages && { spellCheckerLanguages: languages }),
     log,
   })

@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { type ChildProcessEnd, readProcessEnd } from './child-processes.ts'
-import type { ProfileOptions } from './profile.ts'
-import { type Browser, startBrowser } from './start-browser.ts'
+import { type Browser, type BrowserOptions, startBrowser } from './start-browser.ts'
 
 /** A browser that is starting. This takes long and needs nothing of this process, which can go on loading. */
 export type BrowserLaunch = Readonly<{
@@ -11,7 +10,10 @@ export type BrowserLaunch = Readonly<{
   onProcessEnded(listener: (end: ChildProcessEnd) => void): () => void
 }>
 
-export const launchBrowser = (userDataFolder: string, options: ProfileOptions): BrowserLaunch => {
+export const launchBrowser = (
+  userDataFolder: string,
+  options: Omit<BrowserOptions, 'onLine'>,
+): BrowserLaunch => {
   const events = new EventEmitter<{ processEnded: [end: ChildProcessEnd] }>()
   const browser = startBrowser(userDataFolder, {
     ...options,

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { WINDOW_CLASS } from '../process/app-facts.ts'
-import { findWindowSystem } from '../system/window-system.ts'
+import type { WindowSystem } from '../system/window-system.ts'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
 import { findBrowsers, NoBrowserError, OLDEST_BROWSER_VERSION } from './find-browser.ts'
 import { handOver } from './hand-over.ts'
@@ -85,15 +85,16 @@ export type BrowserOptions = ProfileOptions &
     onLine?: (line: string) => void
     /** Set for a browser that only prints and shows nothing on the screen. */
     isForPaper?: boolean
+    /** Without it the browser chooses one itself. */
+    windowSystem?: WindowSystem
   }>
 
 /** Starts the browser without a window. It lives until `close`, also while no window is open. */
 export const startBrowser = async (
   userDataFolder: string,
-  { onLine, isForPaper = false, ...profileOptions }: BrowserOptions = {},
+  { onLine, isForPaper = false, windowSystem, ...profileOptions }: BrowserOptions = {},
 ): Promise<Browser> => {
   const isHeadless = isForPaper || Boolean(process.env.VEDOVUD_HEADLESS)
-  const windowSystem = isHeadless ? undefined : await findWindowSystem()
   const debugPort = isForPaper ? undefined : process.env.VEDOVUD_DEBUG_PORT
   const profile = prepareProfile(userDataFolder, profileOptions)
   const flags = [
