@@ -65,5 +65,5 @@ test.runIf(process.platform === 'linux').each([
   ['any desktop, but without windows', { ...X11, ...WAYLAND, VEDOVUD_HEADLESS: '1' }, [1], undefined],
 ] as const)('on %s the right window system is used', async (_, variables, scales, expected) => {
   const session = { ...variables, XDG_RUNTIME_DIR: await startDesktop(scales) }
-  expect(await chooseWindowSystem(session, scales && 10_000)).toBe(expected)
+  expect(await chooseWindowSystem(session, scales ? 10_000 : 50)).toBe(expected)
 })

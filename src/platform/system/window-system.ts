@@ -18,7 +18,7 @@ export const findWindowSystem = (): Promise<WindowSystem> => {
 
 export const chooseWindowSystem = async (
   variables: NodeJS.ProcessEnv,
-  answerLimitMs = 100,
+  answerLimitMs = 1000,
 ): Promise<WindowSystem> => {
   const { DISPLAY, WAYLAND_DISPLAY, XDG_RUNTIME_DIR = '', VEDOVUD_HEADLESS } = variables
   if (process.platform !== 'linux' || VEDOVUD_HEADLESS) return undefined
