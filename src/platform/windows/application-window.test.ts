@@ -197,15 +197,18 @@ test('a window has its size, place and title, and returns to them', async () => 
   await window.close()
 })
 
-test('a window on Wayland gets its size back if the desktop has changed it before the page has loaded', async () => {
-  const { window } = await openWindow(
+test.each([
+  ['gets its size back if the desktop has changed it', { width: 500 }, { width: 800 }],
+  ['stays maximised if its user has done that', { windowState: 'maximized' }, { windowState: 'maximized' }],
+] as const)('a window on Wayland %s before the page has loaded', async (_, change, expected) => {
+  const { page } = await openWindow(
     ({ session, targetId }) => ({
       session: {
         ...session,
         async send(method, ...params) {
           if (method === 'Page.navigate') {
             const { windowId } = await browser.session.send('Browser.getWindowForTarget', { targetId })
-            await browser.session.send('Browser.setWindowBounds', { windowId, bounds: { width: 500 } })
+            await browser.session.send('Browser.setWindowBounds', { windowId, bounds: change })
           }
           return session.send(method, ...params)
         },
@@ -214,7 +217,9 @@ test('a window on Wayland gets its size back if the desktop has changed it befor
     }),
     'wayland',
   )
-  await expect.poll(() => window.getBounds().width).toBe(800)
+  const readBounds = async () =>
+    (await browser.session.send('Browser.getWindowForTarget', { targetId: page.targetId })).bounds
+  await expect.poll(readBounds).toMatchObject(expected)
 })
 
 test('a window on Wayland counts as minimised until its user has restored it', async () => {

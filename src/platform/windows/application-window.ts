@@ -216,8 +216,10 @@ export const openApplicationWindow = async (
     await bounds.place({ ...options.size, ...options.place })
     if (options.maximized && !native) await bounds.setState('maximized')
   }
-  // A Wayland desktop may still be answering the browser's own first size, and undo ours.
-  if (isOnWayland && !options.maximized) events.once('loaded', () => void attempt(applyStartBounds()))
+  // A Wayland desktop may still be answering the browser's own first size, and undo ours. If the user has
+  // maximised or minimised the window meanwhile, it stays so.
+  if (isOnWayland)
+    events.once('loaded', () => bounds.state() === 'normal' && void attempt(applyStartBounds()))
   if (options.parent?.desktopHandle) native?.setParent(options.parent.desktopHandle)
   const [connection, editing, hangs] = await Promise.all([
     connect(window),
