@@ -1,10 +1,11 @@
 import { createReadStream } from 'node:fs'
-import { availableParallelism, totalmem } from 'node:os'
+import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { playwright } from '@vitest/browser-playwright'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './src/platform/browser/find-browser.ts'
+import { countApplications } from './tests/support/shared-machine.ts'
 import { uiPlugins } from './vite.config.ts'
 
 // The tests expect these, whatever the machine is set to.
@@ -17,9 +18,6 @@ const shared = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { t
 const PAGE_LIMIT_MS = 300_000
 
 const cores = availableParallelism()
-
-/** Each end-to-end test starts a whole application with its browser. */
-const countApplications = () => Math.max(1, Math.floor(Math.min(cores, totalmem() / 2 ** 30 / 2.5)))
 
 const PDF_WORKER = '/pdfjs-dist/legacy/build/pdf.worker.min.mjs'
 
@@ -102,6 +100,7 @@ export default defineConfig({
           sequence: { groupOrder: 2 },
           maxWorkers: countApplications(),
           globalSetup: './tests/support/build-ui.ts',
+          setupFiles: './tests/support/app/room-for-application.ts',
           include: ['tests/**/*.e2e.test.ts'],
         },
       },

@@ -29,6 +29,7 @@ import { type Area, startScreen } from './support/desktop/screen.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { endpointOf } from './support/mail-servers/mail-credentials.ts'
 import { smtpServer } from './support/mail-servers/smtp-server.ts'
+import { LONGEST_TURN_MS, waitForPlace } from './support/shared-machine.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
@@ -36,8 +37,10 @@ import { waitFor } from './support/wait-for.ts'
 declare const vedovudBridge: VedovudBridge
 
 // The installed application always uses this port, so only one test at a time can run it. All these tests are in this
-// file.
+// file, and another run of them waits.
 const BACKEND_PORT = 4870
+beforeAll(() => waitForPlace([`port-${BACKEND_PORT}`]), LONGEST_TURN_MS)
+
 // Long enough for a busy machine, because an update unpacks thousands of files.
 const LIMIT_MS = 120_000
 const OWN = 'Your own mail'
