@@ -23,15 +23,16 @@ const openSearch = async () => {
     subjects: () =>
       results.evaluateAll(rows => rows.map(row => row.getAttribute('aria-label')?.split(',')[0])),
     judged: () => requests.to(JUDGE).length,
-    async openPanel(): Promise<void> {
+    /** Fills in the whole text at once, because a pause between two keys would start a search of its own. */
+    async searchFor(text: string): Promise<void> {
       await page.getByRole('button', { name: 'Search mail and people' }).click()
-      await panel.waitFor()
+      await panel.getByRole('textbox').fill(text)
     },
   }
 }
 
 test('a search shows what is meant first, adds matches without a common word, and works without the assistant', async () => {
-  const { screen, page, panel, subjects, judged, openPanel } = await openSearch()
+  const { screen, page, panel, subjects, judged, searchFor } = await openSearch()
   const at = (minutesAgo: number) => ({ date: Date.now() - minutesAgo * 60_000 })
   screen.gmail.deliver({ subject: 'Site visit', paragraphs: ['I will come by bike.'], ...at(1) })
   screen.gmail.deliver({ subject: 'Your bike is ready', ...at(2) })
@@ -44,8 +45,7 @@ test('a search shows what is meant first, adds matches without a common word, an
   endOutage()
   await page.evaluate(() => vedovudBridge.userCenter.getInfo())
 
-  await openPanel()
-  await page.keyboard.type('bike')
+  await searchFor('bike')
   await expect.poll(subjects).toEqual(['Your bike is ready', 'Site visit', 'Bicycle insurance'])
   await panel.getByText('In order of meaning').waitFor()
   await panel.locator('.search-result', { hasText: 'Bicycle' }).getByText('Also found').waitFor()
@@ -73,7 +73,7 @@ test('a search shows what is meant first, adds matches without a common word, an
 })
 
 test('the search of the next user never includes mail of the one before', async () => {
-  const { screen, page, subjects, judged, openPanel } = await openSearch()
+  const { screen, page, subjects, judged, searchFor } = await openSearch()
   const { backend } = screen.app
   screen.gmail.deliver({ subject: 'Secret bike' })
   screen.gmail.deliver({ subject: 'Secret bicycle' })
@@ -87,8 +87,7 @@ test('the search of the next user never includes mail of the one before', async 
   const released = Promise.withResolvers<void>()
   backend.faults.plan(JUDGE, {})
   backend.faults.plan(JUDGE, { heldUntil: released.promise })
-  await openPanel()
-  await page.keyboard.type('bike')
+  await searchFor('bike')
   const sweep = await backend.requests.waitFor(JUDGE, 2)
   expect(String(sweep.body)).toContain('Secret bicycle')
   await page.keyboard.press('Escape')
@@ -98,8 +97,7 @@ test('the search of the next user never includes mail of the one before', async 
   await screen.browser.signIn(screen.app, next.user.name)
   await page.getByRole('button', { name: next.user.name, exact: true }).waitFor()
   released.resolve()
-  await openPanel()
-  await page.keyboard.type('bike')
+  await searchFor('bike')
   await page.getByText('Nothing found for “bike”').waitFor()
   expect(await subjects()).toEqual([])
   const sent = backend.requests.to(JUDGE).filter(request => sessionIdOf(request) !== sessionIdOf(sweep))
