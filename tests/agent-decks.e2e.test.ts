@@ -128,9 +128,11 @@ test('no slide and no document gets out of its frame, and one that is still bein
     },
   })
   await page.evaluate(`window.heard = []
-    addEventListener('message', ({ data }) => {
+    addEventListener('message', ({ source, data }) => {
       if (data?.told) heard.push(data.told)
-      if (data?.spy) window.spy = data.spy
+      if (!data?.spy) return
+      window.spy = data.spy
+      source?.postMessage('go on', '*')
     })`)
   const heard = () => page.evaluate<Readonly<Record<string, string>>[]>('heard')
   const address = page.url()

@@ -22,17 +22,20 @@ export const ESCAPES = {
 
 /**
  * Returns a page that makes the attempts one after another and reports their results to the window. Then it reports the
- * messages that it can overhear, and whether clicks in it still count.
+ * messages that it can overhear, and whether clicks in it still count, and does so again whenever the window answers "go
+ * on". Without waiting for that, it would drown a slow window in messages.
  */
 export const trapPage = (attempts: Readonly<Record<string, string>>, server: string, file: string): string =>
   `<h1>Tides</h1><a href="data:,x" download="trap.txt">Tides</a><input><script type="module">
 let overheard = ''
 addEventListener('keydown', ({ key }) => { overheard += key })
-setInterval(() => {
+const spy = () => {
   document.querySelector('input').focus()
   focus()
   parent.postMessage({ spy: { overheard, isPressed: navigator.userActivation.isActive } }, '*')
-}, 5)
+}
+addEventListener('message', ({ data }) => data === 'go on' && setTimeout(spy, 5))
+spy()
 document.querySelector('a').click()
 const told = {}
 const attempts = { ${Object.entries(attempts).map(([name, code]) => `${name}: () => ${code}`)} }
