@@ -8,7 +8,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { readMail } from './support/mail-servers/read-mail.ts'
-import { waitFor } from './support/wait-for.ts'
+import { waitFor, waitForNumber } from './support/wait-for.ts'
 
 // Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
@@ -41,9 +41,9 @@ test('one undo brings back 500 archived messages', async () => {
   await page.getByRole('checkbox', { name: 'Select all' }).press('Space')
   const selection = page.getByRole('region', { name: '500 messages selected' })
   await selection.getByRole('button', { name: 'Archive' }).click()
-  await waitFor('the archive at the server', () => listInbox().length === 0)
+  await waitForNumber('the archive at the server', 0, () => listInbox().length)
   await page.getByRole('button', { name: 'Undo' }).click()
-  await waitFor('the undo at the server', () => listInbox().length === before.length)
+  await waitForNumber('the undo at the server', before.length, () => listInbox().length)
   expect(listInbox().toSorted()).toEqual(before)
   await line('Report 0').waitFor()
   await expect.poll(() => inboxOfGmail.textContent()).toContain('500')

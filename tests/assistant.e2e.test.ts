@@ -6,7 +6,7 @@ import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { readMail } from './support/mail-servers/read-mail.ts'
-import { waitFor } from './support/wait-for.ts'
+import { waitFor, waitForNumber } from './support/wait-for.ts'
 
 // Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
@@ -122,12 +122,16 @@ test('the assistant writes, listens, checks, learns and tidies, and leaves no tr
   })
   await screen.listColumn().getByRole('button', { name: 'Tidy the inbox' }).click()
   const tidy = page().getByRole('dialog', { name: 'Tidy the inbox' })
+  const untilInboxHolds = (count: number) =>
+    waitForNumber('the moves at the server', count, async () => (await countMail())[0] ?? 0)
   await tidy.getByRole('radio', { name: 'This year 300 messages' }).check()
   await tidy.getByRole('button', { name: 'Suggest folders' }).click()
   await tidy.getByRole('button', { name: `Move ${2 * EACH_KIND} messages` }).click()
   await tidy.getByText(`${2 * EACH_KIND} messages moved to 2 folders`).waitFor({ timeout: 120_000 })
+  await untilInboxHolds(2)
   await expect.poll(countMail).toEqual([2, EACH_KIND, EACH_KIND])
   await tidy.getByRole('button', { name: 'Undo' }).click()
   await tidy.getByText(`${2 * EACH_KIND} messages moved back`).waitFor({ timeout: 120_000 })
+  await untilInboxHolds(300)
   await expect.poll(countMail).toEqual([300, 0, 0])
 })

@@ -35,3 +35,20 @@ export const waitFor = async <Answer>(
   }
   throw new Error(`Waited ${timeoutMs / 1000} s for ${what}`, { cause: lastFailure })
 }
+
+/**
+ * Waits until the number reaches the goal, for as long as it goes on changing. For hundreds of messages, which take a
+ * busy machine minutes.
+ */
+export const waitForNumber = async (
+  what: string,
+  goal: number,
+  measure: () => number | Promise<number>,
+): Promise<void> => {
+  let last = await measure()
+  while (last !== goal)
+    last = await waitFor(what, async () => {
+      const current = await measure()
+      return current !== last && current
+    })
+}
