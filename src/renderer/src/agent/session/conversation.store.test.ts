@@ -194,6 +194,28 @@ test('after a stop, the agent no longer shows as starting', async () => {
   end.resolve()
 })
 
+test('the agent no longer shows as starting if the connection was lost when it was ready', async () => {
+  const { agent, open } = await openConversations()
+  const isSeen = Promise.withResolvers<void>()
+  agent.scenes.push({
+    name: 'cold start',
+    async play({ askId, setField, cutConnection, say }) {
+      const boot = { ask_id: askId, mode: 'cold', phases: [{ id: 'create_sandbox', status: 'running' }] }
+      setField('session_state.qev_boot', boot)
+      await isSeen.promise
+      cutConnection()
+      setField('session_state.qev_boot', { ...boot, completed_at_ms: Date.now() })
+      await say('Ready')
+    },
+  })
+  const conversation = open()
+  conversation.startNew('cold start')
+  await waitFor('the start of the agent', () => conversation.boot.value)
+  isSeen.resolve()
+  await conversation.untilIdle()
+  expect(conversation.boot.value?.completed_at_ms).toBeGreaterThan(0)
+})
+
 test('messages that are sent while the agent is starting are delivered in order, each after the previous answer', async () => {
   const { main, open } = await openConversations()
   const conversation = open()

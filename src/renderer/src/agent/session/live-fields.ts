@@ -32,8 +32,8 @@ export const createLiveFields = ({ state }: Conversation) => {
       if (name === BOOT_FIELD) {
         if (!isRecord(payload.field_value)) return
         const boot = toBootRecord(payload.field_value)
-        // Reported again, a completed start belongs to an earlier message.
-        if (!replay || !boot.completed_at_ms) state.boot = boot
+        // Reported again, a completed start belongs to an earlier message, unless its beginning is still shown.
+        if (!replay || !boot.completed_at_ms || boot.ask_id === state.boot?.ask_id) state.boot = boot
         return
       }
       if (eventType === 'project_field_delta') {
