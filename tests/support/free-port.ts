@@ -1,32 +1,18 @@
-import { once } from 'node:events'
-import { createServer, type ListenOptions, type Server } from 'node:net'
+import { claimPlace, listenIfFree } from './shared-machine.ts'
 
 // Below the range from which the system chooses ports for connections, so that none of them can take it.
 const FIRST_PORT = 20_000
 const LAST_PORT = 32_000
 
-const opens = async (server: Server, address: ListenOptions): Promise<boolean> => {
-  try {
-    await once(server.listen(address), 'listening')
-    return true
-  } catch {
-    return false
-  }
-}
-
 /**
- * Reserves a port until this process ends, because a program opens its port only seconds later. Otherwise another test
- * could get the same port, and connect to the wrong application. The reservation is a socket without a file, which
- * disappears with the process.
+ * Also reserves a free port until this process ends, because a program opens its port only seconds later. Otherwise
+ * another test could get the same port, and connect to the wrong application.
  */
-const reserve = (port: number): Promise<boolean> =>
-  opens(createServer().unref(), { path: `\0vedovud-test-port-${port}` })
-
 const isFree = async (port: number): Promise<boolean> => {
-  const server = createServer()
-  if (!(await opens(server, { port, host: '127.0.0.1' }))) return false
+  const server = await listenIfFree({ port, host: '127.0.0.1' })
+  if (!server) return false
   await new Promise(done => server.close(done))
-  return reserve(port)
+  return (await claimPlace(`port-${port}`)) !== undefined
 }
 
 const findNeighbours = async (count: number): Promise<number> => {

@@ -1,7 +1,7 @@
 // Lets test runs that go on side by side share one computer.
 
 import { once } from 'node:events'
-import { createServer } from 'node:net'
+import { createServer, type ListenOptions, type Server } from 'node:net'
 import { availableParallelism, totalmem } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 
@@ -13,22 +13,26 @@ const PAUSE_MS = 200
 export const countApplications = (): number =>
   Math.max(1, Math.floor(Math.min(availableParallelism(), totalmem() / 2 ** 30 / 2.5)))
 
-/** A socket without a file, which disappears with its process. Undefined if another process has it. */
-const claim = async (place: string) => {
+/** Listens without keeping the process open. Returns undefined if the address is taken. */
+export const listenIfFree = async (address: ListenOptions): Promise<Server | undefined> => {
   const server = createServer().unref()
   try {
-    await once(server.listen({ path: `\0vedovud-test-${place}` }), 'listening')
+    await once(server.listen(address), 'listening')
     return server
   } catch {
     return undefined
   }
 }
 
+/** Takes a place with a socket without a file, which disappears with the process. */
+export const claimPlace = (place: string): Promise<Server | undefined> =>
+  listenIfFree({ path: `\0vedovud-test-${place}` })
+
 /** Waits for one of the places, which no other test then gets. The returned function leaves it again. */
 export const waitForPlace = async (places: readonly string[]): Promise<() => void> => {
   for (;;) {
     for (const place of places) {
-      const server = await claim(place)
+      const server = await claimPlace(place)
       if (server) return () => void server.close()
     }
     await pause(PAUSE_MS)
