@@ -34,6 +34,7 @@ const INSTALL = `
   apt-get update -qq
   apt-get install -qq --no-install-recommends nodejs npm git locales tzdata >/dev/null
   localedef --inputfile=de_DE --charmap=UTF-8 de_DE.UTF-8
+  ln --symbolic --force /usr/share/zoneinfo/Europe/Berlin /etc/localtime
   useradd --create-home --shell=/bin/bash ada
   git config --system safe.directory '*'
   git clone --quiet /origin ~/vedovud
@@ -50,9 +51,7 @@ const START_AND_TEST = `
   timeout 30m npm start
   npm test -- "$@"`
 
-const ORDINARY_USER = 'runuser --user=ada -- env HOME=/home/ada TZ=Europe/Berlin LC_ALL=de_DE.UTF-8'.split(
-  ' ',
-)
+const ORDINARY_USER = 'runuser --user=ada -- env HOME=/home/ada LC_ALL=de_DE.UTF-8'.split(' ')
 
 /**
  * Runs a command whose mounts and processes end with it, so that removing the folder never touches this
