@@ -120,7 +120,7 @@ export const consentPage = (
   const text =
     addresses.length > 0
       ? `This is a local sample, and ${name} is not asked. Vedovud wants to ${aim}.`
-      : `This is a local server, and ${name} is not asked. Only IMAP mailboxes work here. Go back with “Deny”, and add the same mailbox under “IMAP”.`
+      : `This is a local server, and ${name} is not asked. Only IMAP mailboxes work here. Go back with “Deny”, and add the same mailbox with “Any other mailbox (IMAP)”.`
   const allowing = addresses.map(address => ({
     text: `Allow ${address}`,
     address: `${CONSENT_PATH}/${token}/allow?${new URLSearchParams({ address })}`,
